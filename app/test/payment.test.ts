@@ -216,6 +216,21 @@ test('a sale is not recorded without what was scanned in vain until somebody has
   await untilRead(page)
   await press(page, 'Enter')
   await done().getByText('Total GHS 50.00').waitFor()
+
+  // A double click is too quick to have read it. What comes in at a later scan is in the sale.
+  const gtin = '5000159484695'
+  await scan(page, strip)
+  await scan(page, gtin)
+  await press(page, 'F1')
+  await page.getByRole('button', { name: 'Complete sale' }).dblclick()
+  await hears(`No product has barcode ${gtin}. This Sale is without it`)
+  await press(page, 'Escape')
+  await scan(page, gtin)
+  await hears(`No product has barcode ${gtin}.`)
+  await pc.core.execute({ type: 'linkBarcode', gtin, productId: paracetamol.productId, packLevel: 'strip' })
+  await scan(page, gtin)
+  await press(page, 'F1', 'Enter')
+  await done().getByText('Total GHS 100.00').waitFor()
 })
 
 test('F3 pressed again, or Enter before anybody can have read the names, charges nobody', async () => {

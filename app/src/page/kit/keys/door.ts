@@ -46,12 +46,16 @@ const stop = (event: Event): void => {
   event.stopImmediatePropagation()
 }
 
-/** A button with an icon alone, such as the cross of a line, is told by its label. */
+/**
+ * A button with an icon alone, such as the cross of a line, is told by its label. Where `data-warns` says what has to be read
+ * before it is pressed again, that has changed it too.
+ */
 const saidBy = (place: Element | null | undefined): Said => [
   place,
   place instanceof HTMLButtonElement && place.textContent,
   place?.ariaLabel,
   place?.ariaPressed,
+  place?.closest<HTMLElement>('[data-warns]')?.dataset.warns,
 ]
 
 const repeats = (event: KeyboardEvent): boolean =>

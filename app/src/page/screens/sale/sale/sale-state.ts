@@ -58,10 +58,10 @@ export interface SaleState {
   /** So are the parts of its payment that were taken already. */
   taken: PaymentDraft['parts']
   /**
-   * What was said of a scan that brought nothing into the basket. It stays while more is scanned without a look, unless that
-   * was to be scanned again.
+   * What was said of a scan that brought nothing into the basket. It stays while other barcodes are scanned without a look.
+   * Without a barcode it was to be scanned again, and the next one is taken for it.
    */
-  missed: { said: string; scanAgain: boolean } | null
+  missed: { said: string; gtin: string | null } | null
 }
 
 const NEW_SALE: SaleState = {
@@ -110,9 +110,9 @@ const openKeptSale = () => {
     // A pharmacist has put their PIN to what was in the basket then, and to no more.
     if (state.rx?.authorisation && prescribesMore(before, state.basket))
       state = { ...state, rx: { ...state.rx, authorisation: null } }
-    // All was put back: the next customer has nothing to do with its prescription or payment.
+    // All was put back: the next customer has nothing to do with its prescription, payment or scans.
     if (before.length > 0 && state.basket.length === 0 && state.stage.kind !== 'done')
-      state = { ...state, rx: null, taken: [], stage: { kind: 'selling' } }
+      state = { ...state, rx: null, taken: [], missed: null, stage: { kind: 'selling' } }
     for (const hear of hearers) hear()
   }
   return {

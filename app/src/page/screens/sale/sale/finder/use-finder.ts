@@ -47,9 +47,14 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     say(said)
   }
 
-  const miss = (said: string, { scanAgain = false } = {}) => {
-    sale.change(() => ({ missed: { said, scanAgain } }))
+  const miss = (said: string, gtin: string | null = null) => {
+    sale.change(() => ({ missed: { said, gtin } }))
     finish(said)
+  }
+
+  const clear = () => {
+    sale.change(() => ({ missed: null }))
+    finish()
   }
 
   /** Answers whether it is in the basket now. */
@@ -58,13 +63,15 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     packLevel: string | null,
     quantity: number,
     entered: PickedPack['entered'],
+    gtin = '',
   ): boolean => {
     if (sale.recording) return false
     onPick()
     const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
     if (level === undefined) return false
     const pack = { product, packLevel: level, quantity, entered }
-    const missed = entered === 'scan' && !sale.missed?.scanAgain ? sale.missed : null
+    const isAnother = entered === 'scan' && sale.missed?.gtin !== null && sale.missed?.gtin !== gtin
+    const missed = isAnother ? sale.missed : null
     sale.change(() => ({ missed }))
     const stillSaid = missed?.said
     if (priceOf(product, level) !== undefined) {
@@ -76,7 +83,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
       setToPrice(pack)
       finish(stillSaid)
     } else {
-      miss(t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }))
+      miss(t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }), gtin)
     }
     return false
   }
@@ -85,17 +92,17 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
 
   const lookUp = (gtin: string, quantity: number, thenDo?: () => void) => {
     if (quantity === 0) {
-      miss(t('scan.howMany'), { scanAgain: true })
+      miss(t('scan.howMany'))
       return
     }
     void sale.keysWait(() =>
       query({ type: 'productByBarcode', gtin }).then(
         scanned => () => {
-          if (!scanned) miss(t('scan.unknown', { gtin }))
+          if (!scanned) miss(t('scan.unknown', { gtin }), gtin)
           else if ('sizesDiffer' in scanned) {
             setClash(scanned.sizesDiffer)
-            miss(sizeClashText(scanned.sizesDiffer))
-          } else if (pick(scanned.product, scanned.packLevel, quantity, 'scan')) thenDo?.()
+            miss(sizeClashText(scanned.sizesDiffer), gtin)
+          } else if (pick(scanned.product, scanned.packLevel, quantity, 'scan', gtin)) thenDo?.()
         },
         failed,
       ),
@@ -120,7 +127,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     const match = matches[marked]
     if (entered.kind === 'blank') sale.startPaying()
     else if (entered.kind === 'scan') lookUp(entered.gtin, entered.quantity)
-    else if (isAllDigits(entered.text) && scanned !== null) miss(t('scan.misread'), { scanAgain: true })
+    else if (isAllDigits(entered.text) && scanned !== null) miss(t('scan.misread'))
     else if (!landed) return false
     else if (found.failed) found.refresh()
     else if (match) pick(match, null, quantityOf(entered, match), 'typed')
@@ -147,7 +154,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     void sale.keysWait(() =>
       execute({ type: 'recordAskedNotStocked', ...asked }).then(
         () => () => {
-          finish()
+          clear()
           setNoted(count > 1 ? t('asked.doneCount', { word, count: formatCount(count) }) : t('asked.done', { word }))
         },
         failed,
@@ -177,10 +184,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     lookUp,
     submit,
     startPaying,
-    clear: () => {
-      sale.change(() => ({ missed: null }))
-      finish()
-    },
+    clear,
     toPrice,
     setToPrice,
   }

@@ -58,7 +58,7 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing */}
-      <div className={stepClass(inline, active)} onMouseDown={keepFocusInBox}>
+      <div className={stepClass(inline, active)} data-warns={error} onMouseDown={keepFocusInBox}>
         <PaymentHead payment={payment} inline={inline} />
         <div className="sides">
           <section className="side-ground pay-entry" data-steps={steps()}>
