@@ -59,17 +59,13 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
   await alert('That was a barcode, not a MoMo Reference.')
   // This scanner types no quicker than a person.
   await press(page, gtinOf(7), 'Enter')
-  await expect
-    .poll(() =>
-      page
-        .getByRole('textbox', { name: /^MoMo Reference for/ })
-        .first()
-        .inputValue(),
-    )
-    .toBe('')
+  const reference = page.getByRole('textbox', { name: /^MoMo Reference for/ }).first()
+  await expect.poll(() => reference.inputValue()).toBe('')
   await alert('That was a barcode, not a MoMo Reference.')
-  // Nobody waits until the first is saved.
-  await press(page, '73492155081', 'Enter', '7349', 'Escape')
+  // Nobody waits until the first is saved. An Enter too many doesn't pass by the next payment, whose reference is typed then.
+  await press(page, '73492155081', 'Enter', 'Enter', '7349')
+  await expect.poll(() => reference.inputValue()).toBe('7349')
+  await press(page, 'Escape')
   await says('1 line')
   await page.getByRole('button', { name: /^Till Session: Till open/ }).focus()
   // A double Enter, however busy this machine is, asks and doesn't answer.

@@ -119,7 +119,8 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
         <p className="intro">{t('till.momoIntro')}</p>
         <div className="list momo-rows">
           <div className="rows">
-            {payments.map(({ paymentId, receiptNumber, completedAt, staffName, amount }, place) => {
+            {payments.map((payment, place) => {
+              const { paymentId, receiptNumber, completedAt, staffName, amount } = payment
               const reference = saved.get(paymentId)
               const when = formatTime(completedAt, TIME_ZONE)
               return (
@@ -133,6 +134,8 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
                     <input
                       ref={place === active ? atCurrent : undefined}
                       className="field"
+                      // Blank rows are passed by at once, but not by an Enter too many behind a reference.
+                      data-steps={typedFor(payment) === '' ? undefined : 'reference'}
                       aria-label={t('till.momoRow', { receiptNumber, amount: formatLocalMoney(amount) })}
                       placeholder={t('till.momoPlaceholder')}
                       maxLength={MOMO_REFERENCE_MAX}
