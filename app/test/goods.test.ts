@@ -101,18 +101,26 @@ test('a delivery of ten lines is typed in on credit', async () => {
   await page.getByRole('button', { name: 'Remove line 1, Honey' }).waitFor()
 })
 
-test('a click waits for the line that was typed before it, though its product is still being looked for', async () => {
+test('a click waits for the line that was typed before it, while its product is still being looked for', async () => {
   const { page, pc } = counter
+  const [gauze] = await pc.core.query({ type: 'searchProducts', text: 'gauze' })
+  await pc.core.execute({ type: 'linkBarcode', gtin: gtinOf(1), productId: gauze!.productId, packLevel: 'strip' })
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: 'Deliveries' }).click()
-  await page.getByLabel('Supplier invoice number').fill('INV-9')
-  await page.getByLabel('Find a product').focus()
-  counter.takes = 2000
-  await press(page, 'gauz', 'Enter', '12', 'Enter', 'B7', 'Enter', '31122030', 'Enter', '2.5', 'Enter')
-  await page.getByRole('button', { name: 'Record Delivery' }).click()
-  await said('Delivery recorded: 1 batch from invoice INV-9.')
-  const batch = pc.db.selectFrom('batches').select('cost_per_pack').where('batch_number', '=', 'B7')
-  expect(await batch.execute()).toEqual([{ cost_per_pack: 250 }])
+  const record = async (invoice: string, find: () => Promise<void>) => {
+    await page.getByLabel('Supplier invoice number').fill(invoice)
+    await page.getByLabel('Find a product').focus()
+    counter.takes = 2000
+    await find()
+    await press(page, '12', 'Enter', invoice, 'Enter', '31122030', 'Enter', '2.5', 'Enter')
+    await page.getByRole('button', { name: 'Record Delivery' }).click()
+  }
+  await record('B7', () => press(page, 'gauz', 'Enter'))
+  await said('Delivery recorded: 1 batch from invoice B7.')
+  await record('B8', () => scan(page, gtinOf(1)))
+  await said('Delivery recorded: 1 batch from invoice B8.')
+  const batches = pc.db.selectFrom('batches').select('cost_per_pack').where('batch_number', 'in', ['B7', 'B8'])
+  expect(await batches.execute()).toEqual([{ cost_per_pack: 250 }, { cost_per_pack: 250 }])
   // So does one into another box, with what is typed there.
   await page.getByLabel('Find a product').focus()
   await press(page, 'gauz', 'Enter')
@@ -120,6 +128,12 @@ test('a click waits for the line that was typed before it, though its product is
   await press(page, '10')
   await expect.poll(() => page.getByLabel('Supplier invoice number').inputValue()).toBe('10')
   expect(await page.getByLabel('Packs, line 1').inputValue()).toBe('')
+  await page.getByRole('button', { name: 'Remove line 1, Gauze' }).click()
+
+  // Of a product that isn't found there is nothing to record.
+  await record('B9', () => scan(page, gtinOf(2)))
+  await refused(`No product has barcode ${gtinOf(2)}.`)
+  expect(await page.getByLabel('Supplier invoice number').inputValue()).toBe('B9')
 })
 
 test('a supplier is paid partly from the till, and never more than they are owed', async () => {

@@ -50,6 +50,11 @@ export interface SendingOptions {
   onRefused?: () => void
   /** Throws away the keys typed meanwhile: the next screen has to be read, and an early Enter would close it. */
   dropsKeys?: boolean
+  /**
+   * For something that is looked up while a form is filled in: clicks wait too, behind the keys typed meanwhile. When it isn't
+   * found, they do nothing: the form would be sent without it.
+   */
+  looksUp?: boolean
   /** Holds Escape back too, which otherwise works at once. */
   holdsEscape?: boolean
   /** For a form beside other controls: only keys typed into the form itself are held back. */
@@ -62,12 +67,13 @@ export const useSending = ({
   boxOf,
   onRefused,
   dropsKeys,
+  looksUp,
   holdsEscape,
   amongOthers,
 }: SendingOptions = {}) => {
   const form = useRef<HTMLElement | null>(null)
   const around = amongOthers ? () => form.current : undefined
-  const keyHold = useKeyHold({ escapeGoesThrough: !holdsEscape, around })
+  const keyHold = useKeyHold({ escapeGoesThrough: !holdsEscape, around, withClicksOn: () => looksUp === true })
   const sending = useRef(false)
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<FormProblem | null>(null)
@@ -87,6 +93,7 @@ export const useSending = ({
     const next = await beingSaved(work()).then(
       answer => () => done(answer),
       (error: unknown) => () => {
+        if (looksUp) keyHold.dropClicks()
         setProblem(problemOf(error))
         onRefused?.()
       },

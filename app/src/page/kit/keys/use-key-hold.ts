@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { addPressHolder } from './door.ts'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
+import type { Press } from './presses.ts'
 import { handOverHeldKeys, isGivenBackBy, isHeldKey, pressNow, pressOf, replayDrawn } from './replay.ts'
 import { beginsScan, NEXT_KEY_MS, withoutNumber } from './scans.ts'
 
@@ -64,6 +65,10 @@ const openKeyHold = (options: KeyHoldOptions) => {
     if (wasShown && !shown) handOverHeldKeys(buffer.takeAll())
   }
 
+  const keep = (keys: readonly Press[]): void => {
+    for (const key of keys.toReversed()) buffer.putBack(key)
+  }
+
   const keyHold = {
     /** Begins to hold keys, until `replay`. */
     hold: (): Release => buffer.hold(),
@@ -103,9 +108,9 @@ const openKeyHold = (options: KeyHoldOptions) => {
     /** Forgets all held keys. */
     drop: (): void => void buffer.takeAll(),
     /** Forgets the number at the beginning of the held keys: the count of a product that wasn't found. */
-    dropNumber: (): void => {
-      for (const key of withoutNumber(buffer.takeAll()).toReversed()) buffer.putBack(key)
-    },
+    dropNumber: (): void => keep(withoutNumber(buffer.takeAll())),
+    /** Forgets all held clicks, and keeps the keys. */
+    dropClicks: (): void => keep(buffer.takeAll().filter(({ clicked }) => !clicked)),
     /** Closes this part of the screen by `close`, then gives its held keys to the element that has the focus. */
     handOver: (close: () => void): void => {
       flushSync(close)

@@ -8,8 +8,6 @@ import { type DeliveryDraft, deliveryTotal, zeroCostLineCount } from './delivery
 interface DeliveryFootProps {
   form: DeliveryDraft
   busy: boolean
-  /** A scanned product is being looked up, and becomes a line. */
-  looking: boolean
   done: string | null
   problem: string | null
   onCredit: (onCredit: boolean) => void
@@ -17,7 +15,7 @@ interface DeliveryFootProps {
 }
 
 /** Below the lines: how the delivery is paid, its total, and the button that records it. */
-export const DeliveryFoot = ({ form, busy, looking, done, problem, onCredit, onRecord }: DeliveryFootProps) => {
+export const DeliveryFoot = ({ form, busy, done, problem, onCredit, onRecord }: DeliveryFootProps) => {
   const total = deliveryTotal(form)
   const free = zeroCostLineCount(form)
   return (
@@ -57,7 +55,7 @@ export const DeliveryFoot = ({ form, busy, looking, done, problem, onCredit, onR
         <span>{t('delivery.total')}</span>
         <LocalMoney>{total}</LocalMoney>
       </p>
-      <button type="button" className="button button-go" disabled={busy || looking} onClick={onRecord}>
+      <button type="button" className="button button-go" disabled={busy} onClick={onRecord}>
         {t(busy ? 'delivery.recording' : 'delivery.record')}
       </button>
     </footer>

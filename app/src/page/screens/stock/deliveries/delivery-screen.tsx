@@ -80,7 +80,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
   const invoice = useRef<HTMLInputElement>(null)
   const find = useRef<HTMLInputElement>(null)
   const { busy, problem, wrongBox, formRef, refuseUnread, say, send } = useSending()
-  const looking = useSending({ otherProblem: 'read.failed' })
+  const looking = useSending({ otherProblem: 'read.failed', looksUp: true })
   const forgetDraft = useDraftAutosave('delivery', deliveryFormIsEmpty(form) ? null : form, kept.form)
   useRefusedScan(() => {
     if (!modalDialogOpen()) say(t('scan.notForThisBox'))
@@ -244,7 +244,6 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
       <DeliveryFoot
         form={form}
         busy={busy}
-        looking={looking.busy}
         done={done}
         problem={problem ?? looking.problem}
         onCredit={onCredit => edit(now => ({ ...now, onCredit }))}

@@ -59,7 +59,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
   const [runningLow, showRunningLow] = useState(startsOpen)
   const find = useRef<HTMLInputElement>(null)
   const { busy, problem, wrongBox, formRef, refuseUnread, say, send } = useSending()
-  const looking = useSending({ otherProblem: 'read.failed' })
+  const looking = useSending({ otherProblem: 'read.failed', looksUp: true })
   const kept = orderFormIsEmpty(form) ? null : form
   const forgetDraft = useDraftAutosave('purchaseOrder', kept, open.pickedUp ? open.form : null)
   useRefusedScan(() => {
@@ -184,7 +184,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
         <div className="says">
           <ErrorLine>{problem ?? looking.problem}</ErrorLine>
         </div>
-        <button type="button" className="button button-go" disabled={busy || looking.busy} onClick={make}>
+        <button type="button" className="button button-go" disabled={busy} onClick={make}>
           {t(busy ? 'orderForm.creating' : 'orderForm.create')}
         </button>
       </footer>
