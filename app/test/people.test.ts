@@ -101,6 +101,12 @@ test('somebody is added by keyboard, given another Role and a PIN, and removed',
   await says('Adwoa Sarpong’s Pharmacist Registration was saved.')
   await says(/Adwoa Sarpong’s Pharmacist Registration expired on 31 Dec 2020/)
 
+  // Who searches for the next person gives no PIN or Role to the last one.
+  await page.getByRole('searchbox').fill('kofi')
+  await says('Pick someone to see their Roles and PIN.')
+  await page.getByRole('searchbox').fill('')
+  await heading('Adwoa Sarpong')
+
   await pressButton('Remove from this pharmacy')
   await press(page, 'Enter')
   await pressButton('Remove from this pharmacy')

@@ -18,7 +18,7 @@ interface PickedOptions<Row> {
   readOne?: (id: string) => Promise<Row | null>
   /** Shows nothing until a row is picked. */
   noneAtFirst?: boolean
-  /** Who searches for another name means that one: a picked row that isn't found gives way to the first that is. */
+  /** Who searches for another name means that one: a picked row that isn't found is no longer shown. */
   searchPicks?: boolean
 }
 

@@ -40,7 +40,11 @@ export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
   )
   // Asked after the rows of the list, which people wait for.
   const pharmacists = useRead(async () => (session.owner ? query({ type: 'pharmacists' }) : []))
-  const { shown, picked, pick, renew, leave } = usePicked(list, { readOne: readPerson, noneAtFirst: true })
+  const { shown, picked, pick, renew, leave } = usePicked(list, {
+    readOne: readPerson,
+    noneAtFirst: true,
+    searchPicks: true,
+  })
   const addForm = useAdding()
   const { adding } = addForm
 
