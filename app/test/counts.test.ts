@@ -258,10 +258,11 @@ test('what is scanned while the list is still being read is what is counted', as
   await press(page, '6', 'Enter')
   await page.getByRole('alert').filter({ hasText: 'No Stock Item matches “6”.' }).waitFor()
   slowest = 'countItems'
-  await press(page, 'honey', 'Enter', '3', 'Enter')
+  await press(page, 'honey', 'Enter', '3', 'Tab', 'Space', 'Tab', 'B7', 'Enter')
   await scan(page, gtinOf(901))
   await press(page, '4', 'Enter')
   await page.getByText('Counted Iodine: 4 bottles on the shelf.').waitFor()
+  expect(await pc.db.selectFrom('batches').select('id').where('batch_number', '=', 'B7').execute()).toHaveLength(1)
   // A product that is counted already takes no count, and the digits that are typed for it find no other product.
   await scan(page, gtinOf(900))
   await press(page, '4', 'Enter')

@@ -44,11 +44,11 @@ export const isHeldKey = (event: KeyboardEvent, buffer: KeyHoldBuffer): boolean 
 
 /** Presses a button, or sends a form. The browser does so only for keys that a person types. */
 const enter = (target: Element | null): void => {
-  if (target instanceof HTMLButtonElement) target.click()
+  if (target instanceof HTMLElement && target.matches('button, summary')) target.click()
   else if (target instanceof HTMLInputElement) target.form?.querySelector<HTMLElement>('[type="submit"]')?.click()
 }
 
-const PRESSED_BY_SPACE = 'button, [type="checkbox"], [type="radio"]'
+const PRESSED_BY_SPACE = 'button, summary, [type="checkbox"], [type="radio"]'
 
 /**
  * The screen's key handlers see the key first, and it is written only when none of them took it: a handler that takes a
