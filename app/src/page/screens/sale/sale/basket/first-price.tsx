@@ -41,7 +41,15 @@ interface FirstPriceProps {
 export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps) => {
   const form = useForm(
     { price: '' },
-    { otherProblem: 'error.other', boxOf: () => 'price', scanned: () => t('start.scannedIntoPrice') },
+    {
+      otherProblem: 'error.other',
+      boxOf: () => 'price',
+      scanned: () => {
+        // A number before a scan is the count of that product, and a price stays for good.
+        form.change({ price: '' })
+        return t('start.scannedIntoPrice')
+      },
+    },
   )
   const { product, packLevel, quantity } = pack
   const unpriced = product.packLevels.filter(({ name }) => priceOf(product, name) === undefined)
