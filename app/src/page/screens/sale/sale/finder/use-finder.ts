@@ -109,12 +109,9 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     )
   }
 
-  /**
-   * A press on a tile. What stands in the search was meant, too: a count is the tile's own, and a scan comes before it. But a
-   * number that has stood there since before the payment may be the money of the last customer.
-   */
+  /** A press on a tile. What stands in the search was meant, too: a count is the tile's own, and a scan comes before it. */
   const tap = (product: Product, packLevel: string | null) => {
-    const count = sale.stage.kind === 'selling' && /^\d{1,4}$/.test(text.trim()) ? Number(text) : 0
+    const count = /^\d{1,4}$/.test(text.trim()) ? Number(text) : 0
     const add = () => void pick(product, packLevel, count || 1, 'tapped')
     if (input.kind === 'scan') lookUp(input.gtin, input.quantity, add)
     else add()
@@ -142,7 +139,11 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
   const startPaying: Sale['startPaying'] = draft => {
     if (input.kind === 'scan') lookUp(input.gtin, input.quantity, () => sale.startPaying(draft))
     else if (matches.length > 0 || !landed) say(t('search.notPicked', { text: text.trim() }))
-    else sale.startPaying(draft)
+    else {
+      // Most likely the money that was handed over. It must not become the count of what is scanned or pressed next.
+      if (/^[\d.,]+$/.test(text)) setText('')
+      sale.startPaying(draft)
+    }
   }
 
   const asked = landed && !found.failed ? askedCandidate(input, matches, marked) : null
