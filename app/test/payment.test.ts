@@ -233,6 +233,19 @@ test('a sale is not recorded without what was scanned in vain until somebody has
   await done().getByText('Total GHS 100.00').waitFor()
 })
 
+test('money typed before the payment is no count, and the next product’s count is no part of a MoMo Reference', async () => {
+  await scan(page, strip)
+  await press(page, '100', 'F1', 'Escape')
+  await scan(page, strip)
+  await press(page, 'F2', '3')
+  await scan(page, strip)
+  await hears('That was a barcode, not a MoMo Reference.')
+  await untilRead(page)
+  await press(page, '7781', 'Enter')
+  await done().getByText('Total GHS 100.00, MoMo GHS 100.00').waitFor()
+  await done().getByText('MoMo Reference 7781').waitFor()
+})
+
 test('F3 pressed again, or Enter before anybody can have read the names, charges nobody', async () => {
   await scan(page, strip)
   await press(page, 'F3', 'Enter')

@@ -118,8 +118,8 @@ const refuse = (event: KeyboardEvent, pause: number): boolean => {
   const began = written.at(-scanned.length)!
   if (takesTyping(box)) {
     restore(box, contentBefore(box, scanned, began))
-    // "3" and a scan are three of a product: the price or amount that is typed next must not be written behind that 3.
-    if (into === 'figures') box.select()
+    // "3" and a scan are three of a product: the price, amount or reference that is typed next must not be written behind that 3.
+    if (into === 'figures' || /^\d+$/.test(box.value)) box.select()
   }
   if ((!takesTyping(began.box) || began.goesOn) && leadToSearch(scanned)) {
     ended = false
