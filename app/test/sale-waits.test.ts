@@ -381,6 +381,27 @@ test('F2 pressed again while nothing happens yet doesn’t confirm a payment tha
   await expect.poll(sales).toMatchObject([{ total: 250, momo: 250 }])
 })
 
+test('the exact money for what stands in the basket pays for nothing that is still being looked up', async () => {
+  await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
+  const waits = Promise.withResolvers<void>()
+  let slow = false
+  const page = await openSale(async (request, answer) => {
+    if (slow && JSON.stringify(request).includes('productByBarcode')) await waits.promise
+    return answer
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await basket(page).getByText('1 line').waitFor()
+  slow = true
+  await scan(page, barcodeOf('Cetirizine'))
+  await page.getByRole('button', { name: /Exact/ }).click()
+  waits.resolve()
+  await basket(page).getByText('2 lines').waitFor()
+  await untilRead(page)
+  expect(await sales()).toEqual([])
+  await press(page, 'F1', 'Enter')
+  await expect.poll(sales).toMatchObject([{ total: 950 }])
+})
+
 test('what is pressed for the next customer isn’t charged to the one whose account is still being found', async () => {
   await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline' })
   await pc.core.execute({ type: 'addCreditAccount', name: 'Osu Clinic' })

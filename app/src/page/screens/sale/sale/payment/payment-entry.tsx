@@ -67,7 +67,14 @@ export const CashEntry = ({ payment, box }: EntryProps) => {
       />
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend that nobody is to see */}
       <div className="notes" role="group" aria-label={t('cash.notesLabel')}>
-        <button type="button" className="button note" disabled={busy || due <= 0} onClick={() => payByNote(due)}>
+        <button
+          // A press that waited for a scan was for the amount that stood there then.
+          key={due}
+          type="button"
+          className="button note"
+          disabled={busy || due <= 0}
+          onClick={() => payByNote(due)}
+        >
           <LocalMoney>{Math.max(due, 0)}</LocalMoney>
           {t('cash.exact')}
           <KeyCap>Enter</KeyCap>
