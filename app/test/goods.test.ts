@@ -132,8 +132,14 @@ test('a click waits for the line that was typed before it, while its product is 
 
   // Of a product that isn't found there is nothing to record.
   await record('B9', () => scan(page, gtinOf(2)))
-  await refused(`No product has barcode ${gtinOf(2)}.`)
-  expect(await page.getByLabel('Supplier invoice number').inputValue()).toBe('B9')
+  await said(/^Nothing found for “12/)
+  const invoice = page.getByLabel('Supplier invoice number')
+  expect(await invoice.inputValue()).toBe('B9')
+  await page.getByLabel('Find a product').fill('')
+  await scan(page, gtinOf(2))
+  await invoice.click()
+  await press(page, '7')
+  await expect.poll(() => invoice.inputValue()).toBe('B97')
 })
 
 test('a supplier is paid partly from the till, and never more than they are owed', async () => {

@@ -7,7 +7,7 @@
  *
  * Keys typed while it is being sent go into what is shown next, or back into the form when it was refused.
  */
-import { useRef, useState } from 'react'
+import { type RefObject, useRef, useState } from 'react'
 import type { PlainMessageKey } from '../../../shared/texts/index.ts'
 import { beingSaved } from '../clients/being-saved.ts'
 import { errorCodeOf } from '../clients/writer-client.ts'
@@ -51,10 +51,10 @@ export interface SendingOptions {
   /** Throws away the keys typed meanwhile: the next screen has to be read, and an early Enter would close it. */
   dropsKeys?: boolean
   /**
-   * For something that is looked up while a form is filled in: clicks wait too, behind the keys typed meanwhile. When it isn't
-   * found, they do nothing: the form would be sent without it.
+   * For something that is looked up from this box while a form is filled in: clicks wait too, behind the keys typed meanwhile.
+   * When it isn't found, these keys go into the box, and no button is pressed: the form would be sent without it.
    */
-  looksUp?: boolean
+  lookedUpFrom?: RefObject<HTMLElement | null>
   /** Holds Escape back too, which otherwise works at once. */
   holdsEscape?: boolean
   /** For a form beside other controls: only keys typed into the form itself are held back. */
@@ -67,13 +67,17 @@ export const useSending = ({
   boxOf,
   onRefused,
   dropsKeys,
-  looksUp,
+  lookedUpFrom,
   holdsEscape,
   amongOthers,
 }: SendingOptions = {}) => {
   const form = useRef<HTMLElement | null>(null)
   const around = amongOthers ? () => form.current : undefined
-  const keyHold = useKeyHold({ escapeGoesThrough: !holdsEscape, around, withClicksOn: () => looksUp === true })
+  const keyHold = useKeyHold({
+    escapeGoesThrough: !holdsEscape,
+    around,
+    withClicksOn: () => lookedUpFrom !== undefined,
+  })
   const sending = useRef(false)
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<FormProblem | null>(null)
@@ -93,7 +97,8 @@ export const useSending = ({
     const next = await beingSaved(work()).then(
       answer => () => done(answer),
       (error: unknown) => () => {
-        if (looksUp) keyHold.dropClicks()
+        if (lookedUpFrom) keyHold.dropPressedButtons()
+        lookedUpFrom?.current?.focus()
         setProblem(problemOf(error))
         onRefused?.()
       },

@@ -109,8 +109,9 @@ const openKeyHold = (options: KeyHoldOptions) => {
     drop: (): void => void buffer.takeAll(),
     /** Forgets the number at the beginning of the held keys: the count of a product that wasn't found. */
     dropNumber: (): void => keep(withoutNumber(buffer.takeAll())),
-    /** Forgets all held clicks, and keeps the keys. */
-    dropClicks: (): void => keep(buffer.takeAll().filter(({ clicked }) => !clicked)),
+    /** Forgets the held clicks on buttons, and keeps the rest. */
+    dropPressedButtons: (): void =>
+      keep(buffer.takeAll().filter(({ clicked }) => !(clicked instanceof HTMLButtonElement))),
     /** Closes this part of the screen by `close`, then gives its held keys to the element that has the focus. */
     handOver: (close: () => void): void => {
       flushSync(close)

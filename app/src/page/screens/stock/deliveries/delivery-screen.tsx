@@ -80,7 +80,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
   const invoice = useRef<HTMLInputElement>(null)
   const find = useRef<HTMLInputElement>(null)
   const { busy, problem, wrongBox, formRef, refuseUnread, say, send } = useSending()
-  const looking = useSending({ otherProblem: 'read.failed', looksUp: true })
+  const looking = useSending({ otherProblem: 'read.failed', lookedUpFrom: find })
   const forgetDraft = useDraftAutosave('delivery', deliveryFormIsEmpty(form) ? null : form, kept.form)
   useRefusedScan(() => {
     if (!modalDialogOpen()) say(t('scan.notForThisBox'))
