@@ -119,7 +119,8 @@ const refuse = (event: KeyboardEvent, pause: number): boolean => {
   if (takesTyping(box)) {
     restore(box, contentBefore(box, scanned, began))
     // "3" and a scan are three of a product: the price, amount or reference that is typed next must not be written behind that 3.
-    if (into === 'figures' || /^\d+$/.test(box.value)) box.select()
+    // A PIN goes on.
+    if (/^\d{1,4}$/.test(box.value) && box.type !== 'password') box.select()
   }
   if ((!takesTyping(began.box) || began.goesOn) && leadToSearch(scanned)) {
     ended = false
