@@ -212,6 +212,21 @@ test('a count typed ahead for the next scan is no part of a first price', async 
   await basket(page).getByText('GHS 12.50').first().waitFor()
 })
 
+test('who pays by Enter, a banknote and Enter gives it to no product that nobody has priced', async () => {
+  const typed = Promise.withResolvers<void>()
+  const page = await openSale(async (request, answer) => {
+    if (JSON.stringify(request).includes(barcodeOf('Ibuprofen'))) await typed.promise
+    return answer
+  })
+  await scan(page, barcodeOf('Ibuprofen'))
+  await scan(page, '', ['Enter', '5', '0', 'Enter'], 450)
+  typed.resolve()
+  await page.getByRole('alert').filter({ hasText: 'A key you typed wasn’t read.' }).waitFor()
+  await page.waitForTimeout(1100) // then they type anew
+  await press(page, '12.50', 'Enter')
+  await basket(page).getByText('GHS 12.50').first().waitFor()
+})
+
 test('a scanner may be as slow as a person, or end with Tab', async () => {
   const page = await takingTheirTime()
   const slowly = (code: string) => scan(page, code, ['Enter'], 70)

@@ -11,8 +11,9 @@
  *    places with different names only the time since the press before counts, not the focus.
  * 6. Text typed where no box has the focus, as on the button that was pressed last, goes into the nearest search. Where there is
  *    none it is dropped, with its Enter. So is a number behind a function key that was pressed before anybody could see the
- *    dialog: it was meant for the screen below. The dialog says so. After that, and after a refused scan, Enter takes no amount
- *    that nobody typed (`data-assumes`), until another key or a button is pressed.
+ *    dialog, or behind Enter where nobody has asked for the dialog (`data-unasked`): it was meant for the screen below. The
+ *    dialog says so. After that, and after a refused scan, Enter takes no amount that nobody typed (`data-assumes`), until
+ *    another key or a button is pressed.
  * 7. The second click of a double click, or a third, presses nothing that has changed since the first, and leaves the focus
  *    alone. Nor does a click soon after one on a button, in the same place, press a button with another text, unless a key was
  *    pressed in between.
@@ -78,19 +79,25 @@ let entered = { dialog: null as Element | null, at: 0 }
 /** After a longer pause the person has seen that it was dropped, and types it anew. */
 const GOES_ON_MS = 1000
 
-/** The last function key, if nobody could see the open dialog yet, and when the number behind it went on. */
-let early: { event: KeyboardEvent; at: number } | null = null
+/** The last key that was for the screen below, since nobody could see the dialog yet, and when the number behind it went on. */
+let early: { at: number; isTaken: () => boolean } | null = null
+
+const isUnseen = (at: number): boolean => topmostDialog() !== null && at <= entered.at + READ_MS
 
 const noteEarly = (event: KeyboardEvent, { key, at }: Press): void => {
-  early = /^F\d+$/.test(key) && topmostDialog() && at <= entered.at + READ_MS ? { event, at } : null
+  // A dialog that knows the function key prevents its default.
+  early = /^F\d+$/.test(key) && isUnseen(at) ? { at, isTaken: () => event.defaultPrevented } : null
 }
 
-/** Whether the key belongs to the number behind an early function key. One that the dialog knows has its default prevented. */
+/** Whether the key belongs to the number behind an early one, or is itself the Enter that began a payment. */
 const isForBelow = ({ key, at }: Press): boolean => {
-  if (!early || early.event.defaultPrevented || at > early.at + GOES_ON_MS || !/^([\d.,]|Enter)$/.test(key))
-    return false
-  early = key === 'Enter' ? null : { ...early, at }
-  sayDropped('typed')
+  if (early && !early.isTaken() && at <= early.at + GOES_ON_MS && /^([\d.,]|Enter)$/.test(key)) {
+    early = key === 'Enter' ? null : { ...early, at }
+    sayDropped('typed')
+    return true
+  }
+  if (key !== 'Enter' || !isUnseen(at) || !topmostDialog()?.querySelector('[data-unasked]')) return false
+  early = { at, isTaken: () => false }
   return true
 }
 
