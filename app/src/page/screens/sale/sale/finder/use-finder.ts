@@ -138,7 +138,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
    */
   const startPaying: Sale['startPaying'] = draft => {
     if (input.kind === 'scan') lookUp(input.gtin, input.quantity, () => sale.startPaying(draft))
-    else if (matches.length > 0 || !landed) say(t('search.notPicked', { text: text.trim() }))
+    else if (matches.length > 0 || !landed || found.failed) say(t('search.notPicked', { text: text.trim() }))
     else {
       // Most likely the money that was handed over. It must not become the count of what is scanned or pressed next.
       if (/^[\d.,]+$/.test(text)) setText('')
