@@ -109,7 +109,8 @@ test('a till is closed by keyboard: it is counted blind, and then says what is m
     '-',
     'Enter',
   )
-  await press(page, '1', 'Enter', '1.505', 'Enter')
+  // A count is put right by going back to it.
+  await press(page, '3', 'Enter', 'ArrowUp', '1', 'Enter', '1.505', 'Enter')
   await alert('The coins aren’t an amount')
   await press(page, '1.50', 'Enter')
   await says('The count can’t be changed once the till is closed.')

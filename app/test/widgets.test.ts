@@ -293,6 +293,10 @@ test('an amount is typed wherever the focus is, or pressed', async () => {
   await page.getByRole('button', { name: '7' }).click()
   await press(page, '5')
   expect(await amount.inputValue()).toBe('12.75')
+  // A refused amount stands selected.
+  await amount.selectText()
+  for (const digit of ['8', '0']) await page.getByRole('button', { name: digit }).click()
+  expect(await amount.inputValue()).toBe('80')
 })
 
 test('a number is kept when it can be, and stays as typed when it could not', async () => {

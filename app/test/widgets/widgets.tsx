@@ -2,13 +2,11 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
-import { CURRENCY } from '../../src/page/kit/formats/country.ts'
 import { ChoicePicker } from '../../src/page/kit/inputs/choice-picker.tsx'
 import { ConfirmDrawer, ModalDialog } from '../../src/page/kit/inputs/dialogs.tsx'
 import { Field } from '../../src/page/kit/inputs/field.tsx'
 import { FormDrawer } from '../../src/page/kit/inputs/form-drawer.tsx'
 import { Icon, type IconName, iconPaths } from '../../src/page/kit/inputs/icon.tsx'
-import { keypadEdit } from '../../src/page/kit/inputs/keypad-edit.ts'
 import { MoneyKeypad } from '../../src/page/kit/inputs/money-keypad.tsx'
 import { NumberSetting } from '../../src/page/kit/inputs/number-setting.tsx'
 import { useForm } from '../../src/page/kit/inputs/use-form.ts'
@@ -92,7 +90,7 @@ const Amount = () => {
   return (
     <>
       <Field ref={field} label="Amount" inputMode="decimal" value={text} onChange={setText} />
-      <MoneyKeypad field={field} onKey={key => setText(keypadEdit(text, key, CURRENCY))} />
+      <MoneyKeypad field={field} text={text} onText={setText} />
     </>
   )
 }

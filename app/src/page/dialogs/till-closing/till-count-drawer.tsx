@@ -1,4 +1,5 @@
 import { type Dispatch, type SetStateAction, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../../shared/texts/index.ts'
 import { type AnswerOf, errorCodeOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { CURRENCY, TIME_ZONE } from '../../kit/formats/country.ts'
@@ -7,7 +8,6 @@ import { LocalMoney } from '../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../kit/formats/money.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
-import { keypadEdit } from '../../kit/inputs/keypad-edit.ts'
 import { MoneyKeypad } from '../../kit/inputs/money-keypad.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
@@ -134,7 +134,9 @@ export const TillCountDrawer = ({
 
   const move = (by: 1 | -1) => {
     confirm(false)
-    goTo(boxes[boxes.indexOf(active) + by] ?? active)
+    flushSync(() => goTo(boxes[boxes.indexOf(active) + by] ?? active))
+    // Who goes back to a count corrects it: selected, as Tab leaves it, it isn't added to.
+    activeField.current?.select()
   }
 
   const tillCountKeys = (event: KeyboardEvent) => {
@@ -241,8 +243,9 @@ export const TillCountDrawer = ({
             field={activeField}
             whole={typeof active === 'number'}
             disabled={busy}
-            onKey={key => {
-              type(active, keypadEdit(textOf(active), key, CURRENCY, typeof active === 'number'))
+            text={textOf(active)}
+            onText={text => {
+              type(active, text)
               goTo(active)
             }}
           />

@@ -1,8 +1,6 @@
 import { type ReactNode, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
-import { CURRENCY } from '../formats/country.ts'
 import { AmountField } from './field.tsx'
-import { keypadEdit } from './keypad-edit.ts'
 import { MoneyKeypad } from './money-keypad.tsx'
 
 interface AmountEntryProps {
@@ -44,8 +42,9 @@ export const AmountEntry = ({
       <MoneyKeypad
         field={field}
         disabled={readOnly}
-        onKey={key => {
-          onChange(keypadEdit(value, key, CURRENCY))
+        text={value}
+        onText={text => {
+          onChange(text)
           field.current?.focus()
         }}
       />

@@ -6,7 +6,6 @@ import { formatCount } from '../../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../../kit/formats/money.ts'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
-import { keypadEdit } from '../../../../kit/inputs/keypad-edit.ts'
 import { MoneyKeypad } from '../../../../kit/inputs/money-keypad.tsx'
 import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
 import { SideDrawer } from '../../../../kit/inputs/side-drawer.tsx'
@@ -157,10 +156,7 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
             </div>
           </dl>
           <div className="price-keypad">
-            <MoneyKeypad
-              field={box}
-              onKey={pressed => enter({ ...input, text: keypadEdit(input.text, pressed, CURRENCY) })}
-            />
+            <MoneyKeypad field={box} text={input.text} onText={text => enter({ ...input, text })} />
           </div>
         </div>
         <footer className="side-foot">
