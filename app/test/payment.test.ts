@@ -246,6 +246,14 @@ test('money typed before the payment is no count, and the next product’s count
   await done().getByText('MoMo Reference 7781').waitFor()
 })
 
+test('what is typed after too little money takes its place', async () => {
+  await scan(page, strip)
+  await press(page, 'F1', '20', 'Enter')
+  await hears('That is less than what is due.')
+  await press(page, '100', 'Enter')
+  await done().getByText('handed GHS 100.00').waitFor()
+})
+
 test('F3 pressed again, or Enter before anybody can have read the names, charges nobody', async () => {
   await scan(page, strip)
   await press(page, 'F3', 'Enter')

@@ -2,7 +2,7 @@ import { useLayoutEffect, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { ApprovalDrawer } from '../../../../dialogs/approval/approval-drawer.tsx'
 import { LocalMoney } from '../../../../kit/formats/local-money.tsx'
-import { keepFocusInBox } from '../../../../kit/inputs/focus.ts'
+import { keepFocusInBox, selectRefused } from '../../../../kit/inputs/focus.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
@@ -35,6 +35,14 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
   useLayoutEffect(() => {
     if (active) box.current?.focus()
   }, [box, active, method, split, parts.length])
+
+  // What is typed next takes the place of what was refused: 20 typed behind a 5 would be 520 handed over.
+  const wrongAmount = /^(tooMuch|unreadable)$/.test(payment.preview.kind)
+  useLayoutEffect(() => {
+    if (!error) return
+    if (wrongAmount) box.current?.focus()
+    if (document.activeElement instanceof HTMLInputElement) selectRefused(document.activeElement)
+  }, [box, error, wrongAmount])
 
   useRefusedScan(() => {
     if (!active || overLimit || naming) return
