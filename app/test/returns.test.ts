@@ -92,7 +92,7 @@ test('a sale is found, and part of it taken back, by somebody who never waits', 
   // The search has the focus again, and what stands in it gives way.
   await press(page, '000040', 'Enter', '4', 'Enter')
   await page.getByRole('alert').filter({ hasText: 'Only 3 of Paracetamol 500mg can still be returned.' }).waitFor()
-  await press(page, 'ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter')
+  await press(page, '1', 'ArrowDown', 'Enter') // the 1 takes the place of the 4
   await page.getByRole('alert').filter({ hasText: 'Choose how many of a line come back.' }).waitFor()
   await press(page, 'Escape')
   await expect.poll(() => page.getByRole('searchbox').evaluate(box => box.matches(':focus'))).toBe(true)

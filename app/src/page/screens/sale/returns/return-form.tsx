@@ -1,8 +1,10 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { type PlainMessageKey, t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { focusFirstInvalid } from '../../../kit/inputs/focus.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
@@ -111,6 +113,7 @@ const LinesToReturn = ({
   onReturned,
   children,
 }: ReturnFormProps & { children: ReactNode }) => {
+  const form = useRef<HTMLDivElement>(null)
   const firstBox = useRef<HTMLInputElement>(null)
   const confirmButton = useRef<HTMLButtonElement>(null)
   /** The id of the new return. It stays the same, so that the return is made once, however often it is approved. */
@@ -151,7 +154,8 @@ const LinesToReturn = ({
     } else if (chosen.problem === 'nothing') setProblem({ text: t('returns.nothingChosen'), line: null })
     else {
       const { line, name, returnable } = chosen.line
-      setProblem({ text: t('returns.tooMany', { count: formatCount(returnable), name }), line })
+      flushSync(() => setProblem({ text: t('returns.tooMany', { count: formatCount(returnable), name }), line }))
+      if (form.current) focusFirstInvalid(form.current)
     }
   }
 
@@ -171,7 +175,7 @@ const LinesToReturn = ({
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its boxes and buttons are what has the focus */}
-      <div className="return-keys" onKeyDown={onKeyDown}>
+      <div ref={form} className="return-keys" onKeyDown={onKeyDown}>
         <div className="side-body return-body">
           {!tillOpen && <TillClosed />}
           <div className="return-lines-head">

@@ -92,6 +92,7 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
     if (price === null) {
       say(t('price.unreadable'))
       box.current?.focus()
+      box.current?.select()
     } else setAsking(true)
   }
 
