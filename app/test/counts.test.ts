@@ -245,7 +245,7 @@ test('who counts what another PC has stocked meanwhile reads which price stands'
 test('what is scanned while the list is still being read is what is counted', async () => {
   const { core } = pc
   const packLevels = [{ name: 'bottle', baseUnits: 1 }]
-  for (const [at, name] of ['Honey', 'Iodine', 'Jelly 4', 'Kohl', 'Lint'].entries()) {
+  for (const [at, name] of ['Honey', 'Iodine', 'Jelly 4', 'Kohl', 'Lint', 'Maize', 'Nuts'].entries()) {
     const { productId } = await core.execute({ type: 'addLocalProduct', name, baseUnit: 'bottle', packLevels })
     await core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'bottle', price: 500 }] })
     await core.execute({ type: 'linkBarcode', gtin: gtinOf(900 + at), productId, packLevel: 'bottle' })
@@ -287,6 +287,15 @@ test('what is scanned while the list is still being read is what is counted', as
   await press(page, '345', 'Enter', 'Enter')
   await page.getByText('Counted Lint: 357 bottles on the shelf.').waitFor()
   await page.getByRole('searchbox').and(page.locator(':focus')).waitFor()
+  // Whoever presses an item while another one is being recorded is shown that one, not the next of the list.
+  await page.getByRole('button', { name: /^Kohl/ }).click()
+  await page.getByLabel('How many bottle of Kohl').fill('2')
+  takes = 500
+  await page.getByRole('button', { name: 'Record Opening Count' }).click()
+  await page.getByRole('button', { name: /^Nuts/ }).click()
+  await page.getByText('Counted Kohl: 2 bottles on the shelf.').waitFor()
+  await page.getByRole('heading', { name: 'Nuts' }).waitFor()
+  takes = 0
 })
 
 test.each([

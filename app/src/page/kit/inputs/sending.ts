@@ -55,6 +55,8 @@ export interface SendingOptions {
    * When it isn't found, these keys go into the box, and no button is pressed: the form would be sent without it.
    */
   lookedUpFrom?: RefObject<HTMLElement | null>
+  /** For a form beside the list that it is filled in from: clicks wait until it is saved. After a refusal they press nothing. */
+  holdsClicks?: boolean
   /** Holds Escape back too, which otherwise works at once. */
   holdsEscape?: boolean
   /** For a form beside other controls: only keys typed into the form itself are held back. */
@@ -68,6 +70,7 @@ export const useSending = ({
   onRefused,
   dropsKeys,
   lookedUpFrom,
+  holdsClicks = lookedUpFrom !== undefined,
   holdsEscape,
   amongOthers,
 }: SendingOptions = {}) => {
@@ -76,7 +79,7 @@ export const useSending = ({
   const keyHold = useKeyHold({
     escapeGoesThrough: !holdsEscape,
     around,
-    withClicksOn: () => lookedUpFrom !== undefined,
+    withClicksOn: () => holdsClicks,
   })
   const sending = useRef(false)
   const [busy, setBusy] = useState(false)
@@ -97,7 +100,7 @@ export const useSending = ({
     const next = await beingSaved(work()).then(
       answer => () => done(answer),
       (error: unknown) => () => {
-        if (lookedUpFrom) keyHold.dropPressedButtons()
+        keyHold.dropPressedButtons()
         lookedUpFrom?.current?.focus()
         setProblem(problemOf(error))
         onRefused?.()

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
@@ -51,7 +51,6 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
   useEffect(() => goOn(), [])
   const deeds = useDeeds(list, { onChanged })
   const [typed, keepTyped] = useScreenMemory(TYPED)
-  const [recording, setRecording] = useState(false)
 
   const enter = () => {
     firstBox.current?.focus()
@@ -67,10 +66,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
       : null
   }
 
-  const forgetTyped = (counted: ItemToOpen) => {
-    keepTyped(all => without(all, idOfItem(counted)))
-    setRecording(false)
-  }
+  const forgetTyped = (counted: ItemToOpen) => keepTyped(all => without(all, idOfItem(counted)))
 
   const scan = useOpeningScan({
     onFound: item => {
@@ -84,7 +80,7 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
 
   return (
     <div className="sides wide-panel" ref={deeds.placeRef}>
-      <section className="side-ground" inert={recording}>
+      <section className="side-ground">
         <header className="place-head">
           <div>
             <h1>{t('opening.title')}</h1>
@@ -174,7 +170,6 @@ export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsVi
             item={shown}
             typed={typed[idOfItem(shown)]}
             onType={form => keepTyped(all => ({ ...without(all, idOfItem(shown)), [idOfItem(shown)]: form }))}
-            onRecording={setRecording}
             firstBox={firstBox}
             // Keeps this item shown, whatever the list shows by then.
             onFocus={() => show(shown)}

@@ -32,8 +32,6 @@ interface OpeningEntryProps {
   /** What was typed for this item before another one was looked at. */
   typed: OpeningForm | undefined
   onType: (form: OpeningForm) => void
-  /** Called when recording begins, and when it was refused. Nothing else can be counted in between. */
-  onRecording: (recording: boolean) => void
   firstBox: RefObject<HTMLInputElement | null>
   /** Called when somebody begins to type here. */
   onFocus: () => void
@@ -49,11 +47,12 @@ const PRICE = 'price'
 
 /** The opening count of one stock item: how many are on the shelf, batch by batch. */
 export const OpeningEntry = (props: OpeningEntryProps) => {
-  const { item, typed, onType, onRecording, firstBox, onFocus, onRecorded, onCountedAlready } = props
+  const { item, typed, onType, firstBox, onFocus, onRecorded, onCountedAlready } = props
   const [form, setForm] = useState(() => typed ?? newOpeningForm(item, item.stockItemId !== null))
   const { busy, problem, wrongBox, say, send, formRef } = useSending({
     otherProblem: 'stock.failed',
-    onRefused: () => onRecording(false),
+    // Who presses the next item meanwhile is shown that one.
+    holdsClicks: true,
   })
   const recordButton = useRef<HTMLButtonElement>(null)
   useRefusedScan(() => {
@@ -101,7 +100,6 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
         const { prices, batches: counted } = built
         const what =
           item.stockItemId === null ? { productId: item.productId, prices } : { stockItemId: item.stockItemId }
-        onRecording(true)
         try {
           const recorded = await writerClient.execute({ type: 'recordOpeningCount', ...what, batches: counted })
           return { ...recorded, pricedAlready: prices[0] ? await pricedAlready(recorded.stockItemId, prices[0]) : '' }
