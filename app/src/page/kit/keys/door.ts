@@ -77,7 +77,7 @@ let focusedAt = 0
 let entered = { dialog: null as Element | null, at: 0 }
 
 /** After a longer pause the person has seen that it was dropped, and types it anew. */
-const GOES_ON_MS = 1000
+export const GOES_ON_MS = 1000
 
 /** The last key that was for the screen below, since nobody could see the dialog yet, and when the number behind it went on. */
 let early: { at: number; isTaken: () => boolean } | null = null
