@@ -285,8 +285,11 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await hears('Who is this medicine for? Pick a Patient, or add one.')
   await expectUsableHere()
   // The phone has no box of its own: typed after the name and Enter, it is the patient's all the same, and no doctor.
+  await press(page, '024 555 0177', 'Enter')
+  await hears('Who is this medicine for? Pick a Patient, or add one.')
   await press(page, 'Ama Darko', 'Enter', '024 555 0177', 'Enter')
   await page.getByText('024 555 0177, New Patient').waitFor()
+  await page.getByText('Ama Darko', { exact: true }).waitFor()
   await press(page, '12', 'Enter')
   await hears('Which doctor or clinic wrote the prescription?')
   await page.getByRole('button', { name: 'Change', exact: true }).click()

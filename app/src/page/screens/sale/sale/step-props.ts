@@ -1,4 +1,5 @@
-import type { RefObject } from 'react'
+import { type RefObject, useLayoutEffect } from 'react'
+import { selectRefused } from '../../../kit/inputs/focus.ts'
 import type { Sale } from './sale-state.ts'
 
 /** What every step between the basket and the sale works with. */
@@ -9,6 +10,13 @@ export interface StepProps {
   /** The box that takes typing. */
   box: RefObject<HTMLInputElement | null>
 }
+
+/** What is typed next takes the place of what was refused: 20 typed behind a 5 would be 520 handed over. */
+export const useTypedOver = (error: string | null): void =>
+  useLayoutEffect(() => {
+    const box = document.activeElement
+    if (error && box instanceof HTMLInputElement) selectRefused(box)
+  }, [error])
 
 /** `active` once somebody pays: then the step may take the room of the lines. */
 export const stepClass = (inline: boolean, active = true): string => {

@@ -2,13 +2,13 @@ import { useLayoutEffect, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { ApprovalDrawer } from '../../../../dialogs/approval/approval-drawer.tsx'
 import { LocalMoney } from '../../../../kit/formats/local-money.tsx'
-import { keepFocusInBox, selectRefused } from '../../../../kit/inputs/focus.ts'
+import { keepFocusInBox } from '../../../../kit/inputs/focus.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { RxSummaryLine } from '../prescription/rx-summary-line.tsx'
-import { type StepProps, stepClass } from '../step-props.ts'
+import { type StepProps, stepClass, useTypedOver } from '../step-props.ts'
 import { BuyerDetails } from './buyer-details.tsx'
 import { PayLedger } from './pay-ledger.tsx'
 import { type OverLimit, withOverLimitApproval } from './payment-decision.ts'
@@ -36,13 +36,11 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
     if (active) box.current?.focus()
   }, [box, active, method, split, parts.length])
 
-  // What is typed next takes the place of what was refused: 20 typed behind a 5 would be 520 handed over.
-  const wrongAmount = /^(tooMuch|unreadable)$/.test(payment.preview.kind)
+  const wrongAmount = error !== null && /^(tooMuch|unreadable)$/.test(payment.preview.kind)
   useLayoutEffect(() => {
-    if (!error) return
     if (wrongAmount) box.current?.focus()
-    if (document.activeElement instanceof HTMLInputElement) selectRefused(document.activeElement)
-  }, [box, error, wrongAmount])
+  }, [box, wrongAmount])
+  useTypedOver(error)
 
   useRefusedScan(() => {
     if (!active || overLimit || naming) return

@@ -4,7 +4,7 @@ import { keepFocusInBox } from '../../../../kit/inputs/focus.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
-import { type StepProps, stepClass } from '../step-props.ts'
+import { type StepProps, stepClass, useTypedOver } from '../step-props.ts'
 import { RxFields } from './rx-fields.tsx'
 import { RxLedger } from './rx-ledger.tsx'
 import { RxPharmacistPin } from './rx-pharmacist-pin.tsx'
@@ -26,6 +26,7 @@ export const PrescriptionStep = ({ sale, inline, box }: StepProps) => {
     if (box.current) box.current.focus()
     else if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur()
   }, [box, rx.box, picked])
+  useTypedOver(error)
 
   useRefusedScan(() => sale.changePaying(() => ({ error: t('scan.notForThisBox') })))
 
