@@ -201,7 +201,7 @@ export const typeSale = async (counter: Counter): Promise<Sale> => {
   const asksForPatient = sold.some(({ name }) => name === FOR_PATIENTS)
   const dispensed = asksForPatient ? await chance.pick(PRESCRIPTIONS)(counter) : null
   // Nobody presses it for a text message that they haven't looked for.
-  if (dispensed && payments[0]?.method === 'momo') await person.type('…')
+  if (dispensed && begin === 'F2') await person.type('…Payment received')
   await person.type(...end)
   if (end.at(-1) === 'Enter' && chance.below(5) === 0) await person.type('Enter')
   const printed = chance.below(4) === 0 ? 1 : 0
