@@ -197,6 +197,16 @@ test('a quantity is typed over; a scan into its box is another product', async (
   await expect
     .poll(lineTexts)
     .toEqual(['Cetirizine 10mg 4 GHS 28.00 strip, GHS 7.00', 'Paracetamol 500mg 1 GHS 2.50 strip, GHS 2.50'])
+  // Nor does a name need one. What is no quantity is told of before anything is paid.
+  await quantity.click()
+  await press(page, '29cet', 'Enter')
+  await expect
+    .poll(lineTexts)
+    .toEqual(['Cetirizine 10mg 5 GHS 35.00 strip, GHS 7.00', 'Paracetamol 500mg 29 GHS 72.50 strip, GHS 2.50'])
+  await quantity.click()
+  await press(page, '2.5', 'F1')
+  await page.getByRole('alert').filter({ hasText: 'Type a whole number from 0 to 9999.' }).waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(0)
 })
 
 test('who keeps the sale after a press above it goes on by keyboard: Enter pays, and clears no basket', async () => {

@@ -73,8 +73,8 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     const quantity = scan ? scan.count : /^\d{1,4}$/.test(typed) ? Number(typed) : null
     if (quantity !== null) sale.change(now => ({ basket: setLineQuantity(now.basket, edit.key, quantity) }))
     if (scan) finder.lookUp(scan.gtin, 1, next)
-    else if (quantity === null && scanned !== null) finder.say(t('scan.misread'))
-    else next()
+    else if (quantity !== null || typed === '') next()
+    else finder.say(scanned === null ? t('number.range', { min: 0, max: 9999 }) : t('scan.misread'))
   }
 
   /** Closes the quantity box or the batches that are open on a line, before anything else begins. */
@@ -138,7 +138,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     },
   }
 
-  /** Leads a letter that was typed outside the search to the end of its text. */
+  /** Leads a letter that was typed outside the search to the end of its text: also behind a quantity, which is taken then. */
   const typeInSearch = () => {
     const box = search.current
     if (!box || box.matches(':focus')) return
@@ -171,7 +171,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
       } else if (actions[key]) {
         event.preventDefault()
         actions[key]()
-      } else if (!edit && (isWritten(event) || key === 'Backspace')) typeInSearch()
+      } else if (edit ? /^\p{L}$/u.test(key) : isWritten(event) || key === 'Backspace') typeInSearch()
     },
     { active: stage.kind !== 'paying', first: true },
   )
