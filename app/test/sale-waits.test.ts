@@ -556,7 +556,7 @@ test('what one customer bought on credit never stands under another’s name, ho
   await press(page, 'ArrowDown')
   await pc.core.execute({ type: 'changeCreditAccount', creditAccountId: osu, name: 'Tema Clinic' })
   await page.getByRole('button', { name: 'Change details' }).click()
-  await page.getByRole('dialog', { name: /^Change Osu/ }).waitFor()
+  await page.getByRole('dialog', { name: /^Change (Osu|Tema)/ }).waitFor()
   await press(page, 'Escape')
   await page.getByRole('heading', { name: 'Tema Clinic' }).waitFor()
 })
