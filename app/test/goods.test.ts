@@ -266,6 +266,7 @@ test('a product that isn’t stocked yet gets its first price on the way into a 
   await press(page, 'INV-7', 'Tab', 'Tab', 'insu', 'Enter', '3', 'Enter')
   await page.getByRole('heading', { name: 'Stock Insulin' }).waitFor()
   await refused('A key you typed wasn’t read. Type it again.')
+  await page.waitForTimeout(1100) // then they type anew
   await press(page, '12', 'Enter', '3', 'Enter', 'NEW', 'Enter', '31122030', 'Enter', '2')
   await pressOn('Record Delivery')
   await said('Delivery recorded: 1 batch from invoice INV-7.')

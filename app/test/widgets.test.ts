@@ -120,13 +120,11 @@ const PRESSES: [presses: string, heard: string][] = [
   // The focus comes to another button half a second after the first Enter: nobody can have read that yet.
   ['Tab 100, Enter 600, Enter 100', ''],
   ['Tab 100, Enter 2500, Enter 100', '1'],
-  // The banknote was for the payment that F1 begins, and is no price.
+  // Nobody has asked for this dialog: the banknote was for the payment that F1 begins, and is no price.
   ['Ask+20 100, F1 100, 2 100, 0 100, Enter 100', ''],
-  ['Ask+20 100, F1 100, F1 100, 2 100, 0 100, Enter 100', ''],
   ['Ask+20 100, F1 100, 2 100, 0 1100, 4 100, Enter 100', '4 confirmed'],
   // Whoever has seen the question answers it.
   ['Ask+20 600, F1 100, 2 100, 0 100, Enter 100', '2 20 confirmed'],
-  ['Ask+20 100, F1 100, Enter 100, 4 100, Enter 100', '4 confirmed'],
   // Nobody has typed a price, whatever Enter would take instead. In the dialog opened next it is theirs.
   ['Ask+20 100, F1 100, 2 1500, Enter 100', ''],
   ['Tab 100, x 100, Ask+20 600, Enter 100', 'confirmed'],

@@ -41,7 +41,12 @@ export const Presses = () => {
       </div>
       <output aria-label="Heard">{heard}</output>
       {asking && (
-        <ModalDialog className="dialog" labelledBy="price" onKey={({ key }) => key === 'Enter' && press('confirmed')}>
+        <ModalDialog
+          className="dialog"
+          unasked="sale"
+          labelledBy="price"
+          onKey={({ key }) => key === 'Enter' && press('confirmed')}
+        >
           <label id="price">
             Price <input className="field" data-assumes onChange={({ target }) => press(target.value)} />
           </label>

@@ -15,12 +15,14 @@ import { PackChoice } from './pack-choice.tsx'
 interface StockProductProps {
   product: ProductToStock
   cancelLabel: string
+  /** As in `ModalDialog`. */
+  unasked?: 'line'
   onDone: (productId: string, stockItemId: string) => void
   onCancel: () => void
 }
 
 /** Stocks a product of the Master Catalogue, with its first price. */
-export const StockProduct = ({ product, cancelLabel, onDone, onCancel }: StockProductProps) => {
+export const StockProduct = ({ product, cancelLabel, unasked, onDone, onCancel }: StockProductProps) => {
   const { productId, baseUnit, packLevels } = product
   const [packLevel, setPackLevel] = useState(packLevels[0]?.name ?? '')
   const form = useForm(
@@ -45,6 +47,7 @@ export const StockProduct = ({ product, cancelLabel, onDone, onCancel }: StockPr
       confirmLabel={t('addLocal.stock')}
       busyLabel={t('addLocal.stocking')}
       cancelLabel={cancelLabel}
+      unasked={unasked}
       onConfirm={() => form.send(stock, ({ stockItemId }) => onDone(productId, stockItemId))}
       onCancel={onCancel}
     >

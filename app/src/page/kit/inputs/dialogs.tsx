@@ -44,6 +44,11 @@ interface ModalDialogProps {
   className: string
   /** The name of its steps for `data-steps`, where people know them by heart and type ahead. */
   steps?: string
+  /**
+   * It comes up by itself, while people type on by heart: a `line`, or a `sale`. What they type before they can have seen it isn't
+   * meant for it. In a sale only what begins with Enter or a function key: people know which products have no price yet.
+   */
+  unasked?: 'line' | 'sale'
   children: ReactNode
 }
 
@@ -61,6 +66,7 @@ export const ModalDialog = ({
   onBackdropClick,
   className,
   steps,
+  unasked,
   children,
 }: ModalDialogProps) => {
   const ref = useRef<HTMLDialogElement>(null)
@@ -95,6 +101,7 @@ export const ModalDialog = ({
       aria-labelledby={labelledBy}
       aria-describedby={describedBy}
       data-steps={steps}
+      data-unasked={unasked}
       onMouseDown={keepFocusOnMouseDown}
       onClick={event => {
         if (event.target === event.currentTarget) onBackdropClick?.()

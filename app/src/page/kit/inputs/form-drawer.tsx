@@ -26,6 +26,8 @@ interface FormDrawerProps {
   cancelLabel: string
   onConfirm: () => void
   onCancel: () => void
+  /** As in `ModalDialog`. */
+  unasked?: 'line' | 'sale'
   children: ReactNode
 }
 
@@ -61,6 +63,7 @@ export const FormDrawer = (props: FormDrawerProps & { className?: string; onBack
       onKey={onKey}
       onBackdropClick={props.onBackdropClick}
       steps="form"
+      unasked={props.unasked}
     >
       <header className="dialog-head">
         <h2 id={titleId}>{title}</h2>

@@ -10,10 +10,9 @@
  * 5. `data-steps` names steps that people know by heart. Between places with the same name these keys mean the same. Between
  *    places with different names only the time since the press before counts, not the focus.
  * 6. Text typed where no box has the focus, as on the button that was pressed last, goes into the nearest search. Where there is
- *    none it is dropped, with its Enter. So is a number behind a function key that was pressed before anybody could see the
- *    dialog, or behind Enter where nobody has asked for the dialog (`data-unasked`): it was meant for the screen below. The
- *    dialog says so. After that, and after a refused scan, Enter takes no amount that nobody typed (`data-assumes`), until
- *    another key or a button is pressed.
+ *    none it is dropped, with its Enter. So is what people type on by heart while a dialog comes up that they haven't asked for
+ *    (`data-unasked`): it was meant for the screen below. The dialog says so. After that, and after a refused scan, Enter takes no
+ *    amount that nobody typed (`data-assumes`), until another key or a button is pressed.
  * 7. The second click of a double click, or a third, presses nothing that has changed since the first, and leaves the focus
  *    alone. Nor does a click soon after one on a button, in the same place, press a button with another text, unless a key was
  *    pressed in between.
@@ -73,31 +72,23 @@ const meaningNow = (): Meaning => {
 /** When the focus came to where it is. */
 let focusedAt = 0
 
-/** The dialog that the focus is in, and when it came there. */
-let entered = { dialog: null as Element | null, at: 0 }
-
 /** After a longer pause the person has seen that it was dropped, and types it anew. */
-export const GOES_ON_MS = 1000
+const GOES_ON_MS = 1000
 
-/** The last key that was for the screen below, since nobody could see the dialog yet, and when the number behind it went on. */
-let early: { at: number; isTaken: () => boolean } | null = null
+/** The dialog that the focus is in, since when somebody can have seen it, and until when what they type is for the screen below. */
+let entered = { dialog: null as Element | null, seenAt: 0, belowUntil: 0 }
 
-const isUnseen = (at: number): boolean => topmostDialog() !== null && at <= entered.at + READ_MS
-
-const noteEarly = (event: KeyboardEvent, { key, at }: Press): void => {
-  // A dialog that knows the function key prevents its default.
-  early = /^F\d+$/.test(key) && isUnseen(at) ? { at, isTaken: () => event.defaultPrevented } : null
-}
-
-/** Whether the key belongs to the number behind an early one, or is itself the Enter that began a payment. */
-const isForBelow = ({ key, at }: Press): boolean => {
-  if (early && !early.isTaken() && at <= early.at + GOES_ON_MS && /^([\d.,]|Enter)$/.test(key)) {
-    early = key === 'Enter' ? null : { ...early, at }
-    sayDropped('typed')
-    return true
+/** Whether the key goes on with what was typed before the dialog came up. */
+const isForBelow = (event: KeyboardEvent, { key, at }: Press): boolean => {
+  const unasked = topmostDialog()?.getAttribute('data-unasked')
+  if (!unasked || !(isWritten(event) || /^(Enter|Tab|F\d+)$/.test(key))) return false
+  const begins = at <= entered.seenAt && (unasked === 'line' || !isWritten(event))
+  if (!begins && at > entered.belowUntil) {
+    entered.seenAt = 0 // the Enter behind it is for the dialog too
+    return false
   }
-  if (key !== 'Enter' || !isUnseen(at) || !topmostDialog()?.querySelector('[data-unasked]')) return false
-  early = { at, isTaken: () => false }
+  entered.belowUntil = at + GOES_ON_MS
+  sayDropped('typed')
   return true
 }
 
@@ -126,12 +117,10 @@ const stopsHere = (event: KeyboardEvent): boolean => {
   if (event.repeat) return !repeats(event) || waits(event)
   const press = pressOf(event)
   if (waits(event) || refuseScan(event, press.at)) return true
-  if (isForBelow(press) || followsDropped(event, press) || assumesAmount(press)) return true
+  if (isForBelow(event, press) || followsDropped(event, press) || assumesAmount(press)) return true
   dropped = null
   if (event.key === 'Enter' && isJustOffered(press.at)) return true
-  if (confirms(event) && !counts(press, meaningNow(), focusedAt)) return true
-  noteEarly(event, press)
-  return false
+  return confirms(event) && !counts(press, meaningNow(), focusedAt)
 }
 
 /** The open dialog when the key that is down now was pressed. */
@@ -204,7 +193,7 @@ export const openDoor = (): void => {
     focusedAt = event.timeStamp
     noteFocus()
     const dialog = topmostDialog()
-    if (dialog !== entered.dialog) entered = { dialog, at: focusedAt }
+    if (dialog !== entered.dialog) entered = { dialog, seenAt: focusedAt + READ_MS, belowUntil: 0 }
   })
   onDropped(what => {
     dropped = { what, at: performance.now() }

@@ -1,9 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { addPressHolder, GOES_ON_MS } from './door.ts'
-import { sayDropped } from './dropped.ts'
+import { addPressHolder } from './door.ts'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
-import { type Press, READ_MS } from './presses.ts'
+import type { Press } from './presses.ts'
 import { handOverHeldKeys, isGivenBackBy, isHeldKey, pressNow, pressOf, replayDrawn } from './replay.ts'
 import { beginsScan, NEXT_KEY_MS, withoutNumber } from './scans.ts'
 
@@ -105,21 +104,6 @@ const openKeyHold = (options: KeyHoldOptions) => {
         replay(release)
       }
       setTimeout(decide, NEXT_KEY_MS, 0)
-    },
-    /**
-     * For a dialog that comes up while people type a line by heart: forgets what they type before they can have seen it, until
-     * they pause, and says so.
-     */
-    dropUntilSeen: (): void => {
-      const release = buffer.hold()
-      const decide = (seen: number) => {
-        const typed = buffer.waiting().length
-        if (typed > seen) return void setTimeout(decide, GOES_ON_MS, typed)
-        buffer.takeAll()
-        release()
-        if (typed > 0) sayDropped('typed')
-      }
-      setTimeout(decide, READ_MS, 0)
     },
     /** Forgets all held keys. */
     drop: (): void => void buffer.takeAll(),

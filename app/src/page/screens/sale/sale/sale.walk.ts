@@ -38,6 +38,7 @@ export const walk: Walk = {
     await page.keyboard.up('Alt')
     await type(page, 'ArrowDown', 'Enter')
     await page.getByRole('heading', { name: /Start selling/ }).waitFor()
+    await untilRead(page)
     await picture('sale-first-price')
     await type(page, 'Enter')
     await picture('sale-first-price-needed')

@@ -111,15 +111,11 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
 
   /** A product that isn't stocked here yet gets its first price before its line. */
   const [stocking, stock] = useState<ProductToStock | null>(null)
-  const keyHold = useKeyHold({ escapeGoesThrough: true })
   const mayStock = session.permissions.includes('sell')
   const add = (product: ProductToStock) => {
     if (product.stockItem) addLine({ ...product, ...product.stockItem })
-    else if (mayStock && product.packLevels.length > 0) {
-      // The packs of the line, typed on by heart, must not become the price: that stays for good.
-      keyHold.dropUntilSeen()
-      stock(product)
-    } else looking.say(t('delivery.notStocked', { name: nameAndStrength(product) }))
+    else if (mayStock && product.packLevels.length > 0) stock(product)
+    else looking.say(t('delivery.notStocked', { name: nameAndStrength(product) }))
   }
 
   const startAfresh = () => {
@@ -257,6 +253,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
         <StockProduct
           product={stocking}
           cancelLabel={t('addLocal.cancel')}
+          unasked="line"
           onDone={(_, stockItemId) => {
             stock(null)
             addLine({ ...stocking, stockItemId })

@@ -76,6 +76,7 @@ export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps
       cancelLabel={t('start.back')}
       onConfirm={() => form.send(save, onPriced)}
       onCancel={onCancel}
+      unasked="sale"
     >
       <p className="buttons">
         <ProductTags product={product} />
@@ -101,8 +102,6 @@ export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps
         large
         label={t('start.price', { packLevel })}
         placeholder={t('start.pricePlaceholder')}
-        // Who has just scanned it may be on to the payment: Enter, a banknote, Enter.
-        data-unasked={form.typed.price === '' || undefined}
         {...form.box('price')}
       />
       <p className="help">{t('start.noPin')}</p>
