@@ -70,7 +70,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
     if (level === undefined) return false
     const pack = { product, packLevel: level, quantity, entered }
-    const isAnother = entered === 'scan' && sale.missed?.gtin !== null && sale.missed?.gtin !== gtin
+    const isAnother = entered === 'scan' && sale.missed?.gtin && sale.missed.gtin !== gtin
     const missed = isAnother ? sale.missed : null
     sale.change(() => ({ missed }))
     const stillSaid = missed?.said
