@@ -267,6 +267,13 @@ test('a product that isn’t stocked yet gets its first price on the way into a 
   await page.getByRole('heading', { name: 'Stock Insulin' }).waitFor()
   await refused('A key you typed wasn’t read. Type it again.')
   await page.waitForTimeout(1100) // then they type anew
+  // Nor is the count of the product that is scanned next.
+  await press(page, '3')
+  await scan(page, gtinOf(1))
+  await refused('That was a barcode, not a price.')
+  await untilRead(page)
+  await press(page, 'Enter')
+  await refused('Type the selling price, like 12 or 12.50')
   await press(page, '12', 'Enter', '3', 'Enter', 'NEW', 'Enter', '31122030', 'Enter', '2')
   await pressOn('Record Delivery')
   await said('Delivery recorded: 1 batch from invoice INV-7.')

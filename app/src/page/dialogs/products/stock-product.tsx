@@ -1,16 +1,13 @@
 import { useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { writerClient } from '../../kit/clients/writer-client.ts'
-import { CURRENCY } from '../../kit/formats/country.ts'
-import { parseMoney } from '../../kit/formats/money.ts'
 import { AmountField } from '../../kit/inputs/field.tsx'
 import { FormDrawer } from '../../kit/inputs/form-drawer.tsx'
-import { refuseForm } from '../../kit/inputs/sending.ts'
-import { useForm } from '../../kit/inputs/use-form.ts'
 import { digitOf } from '../../kit/keys/digit.ts'
 import { useWindowKeys } from '../../kit/keys/use-window-keys.ts'
 import { type ProductToStock, packOptionText, productFullName } from './local-product.ts'
 import { PackChoice } from './pack-choice.tsx'
+import { useFirstPrice } from './use-first-price.ts'
 
 interface StockProductProps {
   product: ProductToStock
@@ -25,15 +22,10 @@ interface StockProductProps {
 export const StockProduct = ({ product, cancelLabel, unasked, onDone, onCancel }: StockProductProps) => {
   const { productId, baseUnit, packLevels } = product
   const [packLevel, setPackLevel] = useState(packLevels[0]?.name ?? '')
-  const form = useForm(
-    { price: '' },
-    { otherProblem: 'stock.failed', boxOf: () => 'price', scanned: () => t('start.scannedIntoPrice') },
-  )
+  const { form, readPrice } = useFirstPrice('stock.failed')
 
-  const stock = async () => {
-    const price = parseMoney(form.typed.price, CURRENCY) ?? refuseForm(t('start.priceNeeded'), 'price')
-    return writerClient.execute({ type: 'addStockItem', productId, prices: [{ packLevel, price }] })
-  }
+  const stock = async () =>
+    writerClient.execute({ type: 'addStockItem', productId, prices: [{ packLevel, price: readPrice() }] })
 
   const pick = (name: string) => {
     setPackLevel(name)

@@ -1,16 +1,12 @@
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../../../shared/texts/index.ts'
 import { PackChoice } from '../../../../dialogs/products/pack-choice.tsx'
+import { useFirstPrice } from '../../../../dialogs/products/use-first-price.ts'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
-import { isBarcode } from '../../../../kit/formats/barcode.ts'
-import { CURRENCY } from '../../../../kit/formats/country.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
-import { parseMoney } from '../../../../kit/formats/money.ts'
 import { AmountField } from '../../../../kit/inputs/field.tsx'
 import { FormDrawer } from '../../../../kit/inputs/form-drawer.tsx'
-import { refuseForm } from '../../../../kit/inputs/sending.ts'
-import { useForm } from '../../../../kit/inputs/use-form.ts'
 import { ProductTags } from '../../../../words/product-tags.tsx'
 import { type PickedPack, priceOf } from './basket.ts'
 import './price-change.css'
@@ -39,29 +35,9 @@ interface FirstPriceProps {
 
 /** A pack that was never sold here gets its price at the counter, so that the customer needn't wait for a manager. */
 export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps) => {
-  const form = useForm(
-    { price: '' },
-    {
-      otherProblem: 'error.other',
-      boxOf: () => 'price',
-      scanned: () => {
-        // A number before a scan is the count of that product, and a price stays for good.
-        form.change({ price: '' })
-        return t('start.scannedIntoPrice')
-      },
-    },
-  )
+  const { form, readPrice } = useFirstPrice('error.other')
   const { product, packLevel, quantity } = pack
   const unpriced = product.packLevels.filter(({ name }) => priceOf(product, name) === undefined)
-
-  const save = async () => {
-    const text = form.typed.price
-    if (isBarcode(text)) {
-      form.change({ price: '' })
-      return refuseForm(t('start.scannedIntoPrice'), 'price')
-    }
-    return pricedPack(pack, parseMoney(text, CURRENCY) ?? refuseForm(t('start.priceNeeded'), 'price'))
-  }
 
   return (
     <FormDrawer
@@ -74,7 +50,7 @@ export const FirstPrice = ({ pack, onPack, onPriced, onCancel }: FirstPriceProps
       })}
       busyLabel={t('start.saving')}
       cancelLabel={t('start.back')}
-      onConfirm={() => form.send(save, onPriced)}
+      onConfirm={() => form.send(async () => pricedPack(pack, readPrice()), onPriced)}
       onCancel={onCancel}
       unasked="sale"
     >
