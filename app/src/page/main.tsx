@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { App } from './app.tsx'
 import { ScreenFault } from './frame/screen-fault.tsx'
 import { openDoor } from './kit/keys/door.ts'
+import { selectClickedFigures } from './kit/keys/text-fields.ts'
 import './kit/look/fonts.css'
 import './kit/look/tokens.css'
 import './kit/look/pieces.css'
@@ -16,6 +17,7 @@ import './kit/look/forms.css'
 const root = document.getElementById('root')
 if (!root) throw new Error('No #root element')
 openDoor()
+selectClickedFigures()
 // Drawn at once: only parts of the page that are drawn can hold a key that is typed too early.
 flushSync(() =>
   createRoot(root).render(

@@ -23,6 +23,7 @@ export const MoneyKeypad = ({ field, text, onText, whole = false, disabled = fal
   const press = (key: string) => {
     const { selectionStart = 0, selectionEnd = 0 } = field.current ?? {}
     const isSelected = selectionStart === 0 && selectionEnd === text.length
+    field.current?.setSelectionRange(text.length, text.length) // the same digit again leaves the box as it is
     onText(keypadEdit(isSelected ? '' : text, key, CURRENCY, whole))
   }
   useWindowKeys(
