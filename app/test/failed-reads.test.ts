@@ -88,6 +88,17 @@ test('neither the pharmacists nor the till are gone because they could not be re
   await page.getByRole('heading', { name: 'This till' }).waitFor()
 })
 
+test('who opens a till that is open, but can’t be read, is told so', async () => {
+  const { page, unread } = counter
+  unread.add('tillSession')
+  await page.reload()
+  await press(page, '200', 'Enter')
+  await page.getByText('That couldn’t be saved. Please try again.').waitFor()
+  unread.clear()
+  await press(page, 'Enter')
+  await page.getByPlaceholder('Type or scan to find a product').waitFor()
+})
+
 test.each([
   ['Expiring & expired', ['expiringSoon', 'pharmacySettings'], 'This list looks 90 days ahead'],
   ['Analytics', ['reorderSuggestions', 'pharmacySettings'], 'Suggestions aim for 14 days of cover'],

@@ -243,7 +243,7 @@ test('a start that finds its files spoiled says which, and changes nothing of th
   const sealed = await readFile(sealedFile)
 
   await rm(sealedFile) // the next start has other secrets then, and with them another key
-  await endsSaying("The database couldn't be opened: It is damaged, or it isn't this PC's: file is not a database")
+  await endsSaying("The database couldn't be opened: It is damaged, or it isn't this PC's. Open Corvessa again.")
   await writeFile(sealedFile, sealed.with(40, sealed[40]! ^ 1))
   await endsSaying(`Corvessa couldn't start: Error: ${sealedFile} can't be opened by this user on this PC`)
 
@@ -252,7 +252,7 @@ test('a start that finds its files spoiled says which, and changes nothing of th
   expect(await staff(await pageOf(second))).toHaveLength(1)
   await second.stop()
   await truncate(databaseFile(), 100 * 4096)
-  await endsSaying("The database couldn't be opened: It is damaged: database disk image is malformed")
+  await endsSaying("The database couldn't be opened: It is damaged. Open Corvessa again, which mends it if it can.")
 })
 
 // Only root can mount a disk that is small enough to fill.

@@ -32,6 +32,13 @@ describe.skipIf(!canHaveShop())('a PC gets its records back before it makes new 
       },
     ],
     ['are empty', () => Promise.all([truncate(database()), rm(lastWritten())])],
+    [
+      'can’t be read at all',
+      async () => {
+        await writeFile(database(), 'x'.repeat(50_000), { flag: 'r+' })
+        await expect(shop.start('c')).rejects.toThrow()
+      },
+    ],
     ['lack what was written last', () => rm(lastWritten())],
     ['are garbled where they were written last', () => writeFile(lastWritten(), 'x'.repeat(50_000), { flag: 'r+' })],
   ])('%s', async (_what, spoil) => {

@@ -27,14 +27,20 @@ export const openRecordsHere = (file: string, hexKey: string): Database => {
   return database
 }
 
-/**
- * Renames the records and the files beside them. The records come last: as long as they are there, the next start tries again.
- */
-const putAside = (file: string): void => {
+/** A name for the records that no file has yet. */
+export const nameAside = (file: string): string => {
   const { dir, name, ext } = path.parse(file)
   let number = 1
   const aside = () => path.join(dir, `${name}-unopened-${number}${ext}`)
   while (existsSync(aside())) number++
-  for (const end of [...BESIDE_DATABASE, '']) if (existsSync(file + end)) renameSync(file + end, aside() + end)
-  console.log(`writer: put aside records that this PC's key doesn't open, as ${path.basename(aside())}`)
+  return aside()
+}
+
+/**
+ * Renames the records and the files beside them. The records come last: as long as they are there, the next start tries again.
+ */
+export const putAside = (file: string): void => {
+  const aside = nameAside(file)
+  for (const end of [...BESIDE_DATABASE, '']) if (existsSync(file + end)) renameSync(file + end, aside + end)
+  console.log(`writer: put aside records that couldn't be opened, as ${path.basename(aside)}`)
 }

@@ -31,6 +31,7 @@ import { openFirstSetup } from './first-setup.ts'
 import { openRecordsHere } from './found-records.ts'
 import { openHardware } from './hardware/hardware.ts'
 import { type HardwarePorts, noHardware } from './hardware/hardware-ports.ts'
+import { mendRecords, noteDamage } from './mended-records.ts'
 import { openOpeningImport } from './opening-import/opening-import.ts'
 import { readWorkbook } from './opening-import/read-workbook.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
@@ -96,6 +97,7 @@ export const openWriter = async (deps: WriterDeps) => {
         role: lanKeys && lanSync ? 'undecided' : 'alone',
       })
   const clock = pcClock ?? demo!.clock!
+  await mendRecords(deps)
   const database = openRecordsHere(file, secrets.databaseKey)
   copyWhenQuiet(database)
   const db: CoreDeps['db'] = new Kysely({ dialect: sqliteDialect(reusingStatements(database)) })
@@ -221,6 +223,7 @@ export const openWriter = async (deps: WriterDeps) => {
         },
         now: clock.correctedNow,
         hardware: openHardware(core, hardware),
+        failed: error => noteDamage(file, error, 'later'),
       }),
     )
     let syncStopped: Promise<void> | undefined

@@ -39,6 +39,8 @@ export interface PageRequestsDeps {
   reachCloud(): Promise<{ reached: boolean }>
   /** The corrected time. */
   now(): number
+  /** Called with the error of a request that the program couldn't answer. */
+  failed(error: unknown): void
 }
 
 /** A kind without a function here is refused as one that the writer doesn't understand. */
@@ -128,6 +130,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       return { ...numberOf(request), ok: true, result: (await operation(request as never)) ?? null }
     } catch (error) {
       if (error instanceof DomainError) return refusal(request, error.code, error.message)
+      deps.failed(error)
       return fault(request, error)
     }
   }

@@ -24,7 +24,7 @@ export const whyNotOpened = (error: unknown): string => {
   if (!(error instanceof Error)) return String(error)
   const code = 'code' in error ? String(error.code) : ''
   const known = Object.entries(REASONS).find(([beginning]) => code.startsWith(beginning))?.[1]
-  // A full disk they can mend themselves.
-  if (known === 'startup.database.diskFull') return t(known)
+  // A full disk they can mend themselves, and damage the next start.
+  if (known && (known === 'startup.database.diskFull' || isDamaged(error))) return t(known)
   return `${known ? t(known) : error.name}: ${error.message}`
 }

@@ -15,6 +15,7 @@ import { fileStore } from './hardware/hardware-file.ts'
 import { tcpPrinter } from './hardware/tcp-printer.ts'
 import { windowsSpooler } from './hardware/windows-spooler.ts'
 import { openMainServices } from './main-services.ts'
+import { noteDamage } from './mended-records.ts'
 import { openWriter, type Writer } from './open-writer.ts'
 import { fault, refusal } from './page-requests.ts'
 import { whyNotOpened } from './why-not-opened.ts'
@@ -73,6 +74,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
     waitingLan = null
   } catch (error) {
     console.error('writer: could not open the database', error)
+    noteDamage(message.file, error, 'atStart')
     main.post({ type: 'failed', message: whyNotOpened(error) })
   }
 }

@@ -33,7 +33,7 @@ import { holdsNewlyKnownEntries } from './newer-versions.ts'
  */
 const PROJECTIONS_VERSION = '59'
 
-const VERSION_META = 'projectionsVersion'
+export const VERSION_META = 'projectionsVersion'
 const INDEXES_META = 'projectionIndexes'
 
 /** Has the next start work everything out anew. */

@@ -15,7 +15,7 @@ export const error = {
     'That merge was decided already, or the products no longer match. The list now shows what is left.',
   'error.other': "The Sale couldn't be completed. Please try again.",
   'error.databaseDamaged':
-    'This PC can’t use its database any more. It is damaged. Sell on another PC, and tell the Owner.',
+    'This PC’s records are damaged. Close Corvessa and open it again, which mends them. If this comes again, sell on another PC, and call Corvessa.',
   'error.invalidSupplier': 'Check the Supplier’s name, phone and notes.',
   'error.supplierNameTaken': 'There is already a Supplier with that name.',
   'error.unknownSupplier': 'That Supplier can’t be found here.',

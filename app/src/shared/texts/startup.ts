@@ -9,8 +9,10 @@ export const startup = {
   'startup.stoppedTitle': 'Corvessa has stopped',
   'startup.noDpapi': "Windows data protection (DPAPI) isn't available, so the database can't be unlocked.",
   'startup.noDatabase': "The database couldn't be opened: {reason}",
-  'startup.database.notOurs': "It is damaged, or it isn't this PC's",
-  'startup.database.damaged': 'It is damaged',
+  'startup.database.notOurs':
+    "It is damaged, or it isn't this PC's. Open Corvessa again. If this comes again, call Corvessa.",
+  'startup.database.damaged':
+    'It is damaged. Open Corvessa again, which mends it if it can. If this comes again, call Corvessa.',
   'startup.database.diskFull': 'The disk is full. Nothing is lost: free some space on it, then open Corvessa again.',
   'startup.database.inUse': 'Another program is using it',
   'startup.database.disk': "The disk can't be read or written",

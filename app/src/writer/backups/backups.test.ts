@@ -164,24 +164,37 @@ test('the disk of a PC whose power failed while everything was worked out anew g
   expect(await b.core.log.read('aa', 0, 1000)).toEqual(recorded)
 })
 
-test('a damaged disk gives all that stands before the damage', async () => {
-  const { a, b, known, entries } = await tradeApart(20)
+/** Sells 20 times at "aa", and spoils a page of its entries. Answers them. */
+const tradeAndSpoil = async (which: 'min' | 'max') => {
+  const { a, ...traded } = await tradeApart(20)
   const recorded = await a.core.log.read('aa', 0, 1000)
   await a.close()
   writers.splice(writers.indexOf(a), 1)
   const database = openEncryptedDatabase(fileOf('aa'), KEY)
   const damaged = database
-    .prepare("select max(pageno) from dbstat where name = 'entries' and pagetype = 'leaf'")
+    .prepare(`select ${which}(pageno) from dbstat where name = 'entries' and pagetype = 'leaf'`)
     .pluck()
   const [pageNumber, pageSize] = [damaged.get() as number, database.pragma('page_size', { simple: true }) as number]
   database.close()
   writeFileSync(fileOf('aa'), flipped(readFileSync(fileOf('aa')), (pageNumber - 1) * pageSize + 100))
+  return { ...traded, recorded }
+}
 
+test('a damaged disk gives all that stands before the damage', async () => {
+  const { b, known, entries, recorded } = await tradeAndSpoil('max')
   const done = (await bringBack(b, 'disk', fileOf('aa'))) as RecoveryStatus & { state: 'done' }
   expect(done).toMatchObject({ state: 'done', partly: true, refused: 0, held: known })
   expect(done.added).toBeGreaterThan(0)
   expect(done.read).toBeLessThan(entries)
   expect(await b.core.log.read('aa', 0, 1000)).toEqual(recorded.slice(0, done.read))
+})
+
+test('a disk that is damaged among entries that are here gives all that follow them', async () => {
+  const { b, entries, recorded } = await tradeAndSpoil('min')
+  await b.core.log.receive(recorded.slice(0, 20))
+  const added = entries - 20
+  expect(await bringBack(b, 'disk', fileOf('aa'))).toMatchObject({ partly: true, refused: 0, added })
+  expect(await b.core.log.read('aa', 0, 1000)).toEqual(recorded)
 })
 
 test('a recovery for which the disk is too small keeps what it took, and the next one brings the rest', async () => {

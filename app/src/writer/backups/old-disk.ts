@@ -5,6 +5,7 @@
 import { copyFile, mkdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { DEVICE_ID_META, type EntryRow, loggedEntryOf, SIGNED_COLUMNS } from '@corvessa/domain-core'
+import type { EntryLog } from '@corvessa/domain-core/signed'
 import type SqliteFile from 'better-sqlite3-multiple-ciphers'
 import { openStrangeDatabase } from '../encrypted-database.ts'
 import type { Pharmacy } from './backup-file.ts'
@@ -21,7 +22,7 @@ const BESIDE = ['-wal', '-journal']
 
 export const openDisk = async (
   file: string,
-  { pharmacyKey, scratch }: Pick<Pharmacy, 'pharmacyKey'> & { scratch: string },
+  { pharmacyKey, scratch, store }: Pick<Pharmacy, 'pharmacyKey'> & { scratch: string; store: Pick<EntryLog, 'heads'> },
 ): Promise<Reading> => {
   const copy = path.join(scratch, 'pharmacy.db')
   let database: SqliteFile.Database | null = null
@@ -48,7 +49,7 @@ export const openDisk = async (
       throw new RecoveryRefused('otherPharmacy')
     }
     if (!plainTable(database, 'entries', SIGNED_COLUMNS)) throw new RecoveryRefused('notData')
-    return { ...readingOf(database), close }
+    return { ...readingOf(database, store), close }
   } catch (error) {
     await close().catch(() => {})
     throw error
@@ -61,7 +62,7 @@ const unlessMissing = (error: NodeJS.ErrnoException): void => {
   if (error.code !== 'ENOENT') throw error
 }
 
-const readingOf = (database: SqliteFile.Database): Omit<Reading, 'close'> => {
+const readingOf = (database: SqliteFile.Database, store: Pick<EntryLog, 'heads'>): Omit<Reading, 'close'> => {
   const heads = headsIn(database)
   const page = database.prepare<[unknown, number], Record<string, unknown>>(
     `select ${SIGNED_COLUMNS.join(', ')} from entries where device_id = ? and sequence > ?
@@ -83,9 +84,16 @@ const readingOf = (database: SqliteFile.Database): Omit<Reading, 'close'> => {
     return { rows: [], last: after }
   }
 
+  /** Behind damage it goes on with what follows the entries that are here: nobody else may have the newest ones. */
+  const readOn = async (deviceId: unknown, after: number) => {
+    const read = pageAfter(deviceId, after)
+    const held = read.rows.length === 0 && (await store.heads()).find(head => head.deviceId === deviceId)
+    return held && held.sequence > after ? pageAfter(deviceId, held.sequence) : read
+  }
+
   async function* batches(): AsyncGenerator<unknown[]> {
     for (const { deviceId } of heads) {
-      for (let read = pageAfter(deviceId, 0); read.rows.length > 0; read = pageAfter(deviceId, read.last)) {
+      for (let read = await readOn(deviceId, 0); read.rows.length > 0; read = await readOn(deviceId, read.last)) {
         yield read.rows.map(entryOf)
       }
     }

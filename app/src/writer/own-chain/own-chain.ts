@@ -273,6 +273,7 @@ export const openOwnChain = async (options: OwnChainOptions) => {
     },
 
     close: async (): Promise<void> => {
+      await refreshing?.catch(() => {}) // the mark is to show what was written last
       isClosed = true
       cancelStartCheck()
       startCheck.resolve()

@@ -53,6 +53,7 @@ export const OpenTillScreen = ({ onOpened }: OpenTillScreenProps) => {
     } catch (error) {
       // The till was open already: somebody left this screen too early, or it could not be read.
       if (errorCodeOf(error) !== 'tillSessionAlreadyOpen') throw error
+      await query({ type: 'tillSession' }) // if it still can't be read, this says why
     }
     await onOpened()
     return null
