@@ -24,6 +24,12 @@ const strip = paracetamol.barcodes.find(({ packLevel }) => packLevel === 'strip'
 
 const hears = (text: string | RegExp) => page.getByRole('alert').filter({ hasText: text }).waitFor()
 const done = () => page.getByRole('dialog', { name: 'After the Sale' })
+/** What was scanned while people paid is told once. */
+const WITHOUT_SCAN = /^“\d+” wasn’t added to the basket. This Sale is without it/
+const completeWithoutScan = async () => {
+  await hears(WITHOUT_SCAN)
+  await press(page, 'Enter')
+}
 /** Checks the payment alone: the tiles behind it may cut a long word short. */
 const expectUsableHere = async () => {
   for (const size of WINDOWS) {
@@ -98,6 +104,7 @@ test('a sale is paid in parts; a scan is neither money nor a reference; F7 print
   await page.getByText('Ref 734').waitFor()
   await press(page, '20', 'Enter', 'F1')
   await press(page, '5', 'F8', 'Osu  Clinic', 'Tab', 'c 0004', 'Enter', '0', 'Enter')
+  await completeWithoutScan()
 
   await done().getByText('GHS 30.00').first().waitFor()
   await done().getByText('Buyer Details on the receipt: Osu Clinic, TIN C0004').waitFor()
@@ -165,6 +172,8 @@ test('a customer is added and buys on credit; over the limit a manager is asked;
   await scan(page, `1${strip.slice(1)}`)
   await hears('Pick an account')
   await expectUsableHere()
+  await press(page, '1')
+  await hears(WITHOUT_SCAN)
   await press(page, '1', '1', 'Enter', 'Enter', '4071', 'Enter')
   await done().getByText('Adom Transport now owes GHS 50.00').waitFor()
 
@@ -193,6 +202,7 @@ test('the account that the keys have picked is in sight, and a number in its nam
   await scan(page, strip)
   await hears('Pick an account')
   await press(page, 'Enter')
+  await completeWithoutScan()
   await done().getByText('Zongo 3 now owes GHS 50.00').waitFor()
 })
 
@@ -231,6 +241,13 @@ test('a sale is not recorded without what was scanned in vain until somebody has
   await scan(page, gtin)
   await press(page, 'F1', 'Enter')
   await done().getByText('Total GHS 100.00').waitFor()
+
+  // The next customer has nothing to do with it.
+  await scan(page, '4006381333931')
+  await page.waitForTimeout(5000)
+  await scan(page, strip)
+  await press(page, 'F1', 'Enter')
+  await done().getByText('Total GHS 50.00').waitFor()
 })
 
 test('money typed before the payment is no count, and the next product’s count is no part of a MoMo Reference', async () => {
@@ -242,6 +259,7 @@ test('money typed before the payment is no count, and the next product’s count
   await hears('That was a barcode, not a MoMo Reference.')
   await untilRead(page)
   await press(page, '7781', 'Enter')
+  await completeWithoutScan()
   await done().getByText('Total GHS 100.00, MoMo GHS 100.00').waitFor()
   await done().getByText('MoMo Reference 7781').waitFor()
 })

@@ -253,6 +253,8 @@ test('a price is changed by keyboard, with the PIN of who may approve it', async
   await page.getByText('10% off').waitFor()
   await expectUsableInEveryWindow(page)
   await press(page, 'Enter', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'This Sale is without it' }).waitFor()
+  await press(page, 'Enter')
   await page.getByText('Type or scan to start the next Sale').waitFor()
   expect((await sales())[0]).toMatchObject({ total: 250 + 630 })
 })

@@ -225,6 +225,8 @@ const FORMS: Record<string, Form> = {
       await approve()
       await page.getByRole('dialog').waitFor({ state: 'detached' })
       await press(page, 'F1', 'Enter')
+      await untilRead(page) // what was scanned into the price isn't in the basket
+      await press(page, 'Enter')
     },
     entry: 'sale',
     says: stockItemId => ({

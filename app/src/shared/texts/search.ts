@@ -8,6 +8,7 @@ export const search = {
   'search.hintQuantity': 'Enter adds {quantity} of the top match, ↑ ↓ pick, Esc clears',
   'search.noMatches': 'Nothing found for “{text}”',
   'search.notPicked': '“{text}” is typed, but nothing is picked. Pick it, or clear the box.',
+  'search.notAdded': '“{text}” wasn’t added to the basket.',
   'search.notStocked': 'Not stocked here',
   'search.setPrice': 'Set price',
   'search.addPack': 'Add one {packLevel} of {name}',

@@ -125,7 +125,7 @@ const refuse = (event: KeyboardEvent, pause: number): boolean => {
   if ((!takesTyping(began.box) || began.goesOn) && leadToSearch(scanned)) {
     ended = false
     pressAgain(event)
-  } else sayDropped('scan')
+  } else sayDropped('scan', scanned)
   return true
 }
 

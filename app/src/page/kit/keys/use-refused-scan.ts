@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 import { onDropped } from './dropped.ts'
 
 /** For a form whose boxes take no scans: `say` tells the person so when something is scanned there. */
-export const useRefusedScan = (say: () => void): void => {
+export const useRefusedScan = (say: (scanned: string) => void): void => {
   const hear = useEffectEvent(say)
-  useEffect(() => onDropped(what => what === 'scan' && hear()), [])
+  useEffect(() => onDropped((what, scanned) => what === 'scan' && hear(scanned)), [])
 }

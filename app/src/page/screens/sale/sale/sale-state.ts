@@ -44,6 +44,17 @@ export interface Done extends Recorded {
 
 export type SaleStage = { kind: 'selling' } | Paying | Done
 
+/**
+ * What was asked for last, and is not in the basket: scanned or typed in vain, or where something else belongs. The search says
+ * so, and the payment once more before it records the sale.
+ */
+interface Missed {
+  /** The barcode, or the name. */
+  text: string
+  said: string
+  at: number
+}
+
 export interface SaleState {
   /** Another one with each sale, to tell answers that were asked for an earlier one. */
   saleNumber: number
@@ -57,11 +68,7 @@ export interface SaleState {
   rx: PrescriptionDraft | null
   /** So are the parts of its payment that were taken already. */
   taken: PaymentDraft['parts']
-  /**
-   * What was said of a scan that brought nothing into the basket. It stays while other barcodes are scanned without a look.
-   * Without a barcode it was to be scanned again, and the next one is taken for it.
-   */
-  missed: { said: string; gtin: string | null } | null
+  missed: Missed | null
 }
 
 const NEW_SALE: SaleState = {
@@ -166,6 +173,8 @@ export interface Sale extends SaleState {
   change: ChangeSale
   /** Changes the paying stage; nothing once it is over. */
   changePaying: (change: (now: Paying) => Partial<Paying>) => void
+  /** Notes what is `missed`. */
+  miss: (text: string, said?: string) => void
   /** Another line, or more of the one that is there. */
   add: (pack: PickedPack) => void
   /** `whileAsking` of the sale's `KeyHold`. */

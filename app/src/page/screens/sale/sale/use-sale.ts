@@ -142,6 +142,8 @@ export const useSale = (
     setBuyer,
     change,
     changePaying,
+    miss: (text, said = t('search.notAdded', { text })) =>
+      change(() => ({ missed: { text, said, at: performance.now() } })),
     add,
     keysWait: keyHold.whileAsking,
     startPaying,

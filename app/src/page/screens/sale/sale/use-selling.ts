@@ -50,8 +50,8 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
   const [choosing, choose] = useState<string | null>(null)
   const finder = useFinder(sale, { notice, say, onPick: () => choose(null) })
   const tiles = useTiles(sale.saleNumber)
-  // Something was scanned while a price, a payment or a PIN was being typed: it is not in the basket yet.
-  useRefusedScan(() => say(t('scan.misread')))
+  // While a price, a payment or a PIN was being typed.
+  useRefusedScan(scanned => sale.miss(scanned))
   const waitsForMatches = useHoldUntilReady(keyHold, finder.landed, isInReach)
   const search = useRef<HTMLInputElement>(null)
   const [edit, setEdit] = useState<LineEdit | null>(null)
@@ -74,7 +74,8 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     if (quantity !== null) sale.change(now => ({ basket: setLineQuantity(now.basket, edit.key, quantity) }))
     if (scan) finder.lookUp(scan.gtin, 1, next)
     else if (quantity !== null || typed === '') next()
-    else finder.say(scanned === null ? t('number.range', { min: 0, max: 9999 }) : t('scan.misread'))
+    else if (scanned === null) finder.say(t('number.range', { min: 0, max: 9999 }))
+    else sale.miss(typed, t('scan.misread'))
   }
 
   /** Closes the quantity box or the batches that are open on a line, before anything else begins. */

@@ -1,7 +1,8 @@
 /** Finds a product by its name or barcode, and notes what the pharmacy doesn't stock. */
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { isBarcode } from '../../../../kit/formats/barcode.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
@@ -10,9 +11,14 @@ import { useMatches } from '../../../../kit/reads/use-matches.ts'
 import { type SizeClash, sizeClashText } from '../../../size-clash.tsx'
 import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'
 import type { Sale } from '../sale-state.ts'
-import { askedCandidate, isAllDigits, parseBasketInput, quantityOf } from './search-text.ts'
+import { askedCandidate, isAllDigits, isName, parseBasketInput, quantityOf } from './search-text.ts'
 
 const { query, execute } = writerClient
+
+/** Whoever goes on sooner types by heart, and has not read that nothing was found. */
+const BY_HEART_MS = 1500
+/** Nobody serves the next customer sooner. */
+const NEXT_CUSTOMER_MS = 5000
 
 interface FinderOptions {
   notice: string | null
@@ -23,6 +29,7 @@ interface FinderOptions {
 
 export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) => {
   const [text, setText] = useState('')
+  const typedAt = useRef(0)
   const [noted, setNoted] = useState<string | null>(null)
   const [clash, setClash] = useState<SizeClash | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
@@ -37,6 +44,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
 
   const type = (typed: string) => {
     setText(typed)
+    typedAt.current = performance.now()
     say(null)
     if (typed !== '') setNoted(null)
   }
@@ -47,9 +55,9 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     say(said)
   }
 
-  const miss = (said: string, gtin: string | null = null) => {
-    sale.change(() => ({ missed: { said, gtin } }))
-    finish(said)
+  const miss = (asked: string, said: string) => {
+    sale.miss(asked, said)
+    finish()
   }
 
   const clear = () => {
@@ -70,20 +78,25 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
     if (level === undefined) return false
     const pack = { product, packLevel: level, quantity, entered }
-    const isAnother = entered === 'scan' && sale.missed?.gtin && sale.missed.gtin !== gtin
-    const missed = isAnother ? sale.missed : null
-    sale.change(() => ({ missed }))
-    const stillSaid = missed?.said
+    const { missed, basket } = sale
+    // People scan on without a look: another scan leaves it missing, unless that is the next customer's first.
+    const isStillMissed =
+      entered === 'scan' &&
+      missed !== null &&
+      isBarcode(missed.text) &&
+      missed.text !== gtin &&
+      (basket.length > 0 || performance.now() < missed.at + NEXT_CUSTOMER_MS)
+    if (!isStillMissed) sale.change(() => ({ missed: null }))
     if (priceOf(product, level) !== undefined) {
       sale.add(pack)
-      finish(stillSaid)
+      finish()
       return true
     }
     if (product.packLevels.some(({ name }) => name === level)) {
       setToPrice(pack)
-      finish(stillSaid)
+      finish()
     } else {
-      miss(t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }), gtin)
+      miss(gtin, t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }))
     }
     return false
   }
@@ -92,16 +105,16 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
 
   const lookUp = (gtin: string, quantity: number, thenDo?: () => void) => {
     if (quantity === 0) {
-      miss(t('scan.howMany'))
+      miss(gtin, t('scan.howMany'))
       return
     }
     void sale.keysWait(() =>
       query({ type: 'productByBarcode', gtin }).then(
         scanned => () => {
-          if (!scanned) miss(t('scan.unknown', { gtin }), gtin)
+          if (!scanned) miss(gtin, t('scan.unknown', { gtin }))
           else if ('sizesDiffer' in scanned) {
             setClash(scanned.sizesDiffer)
-            miss(sizeClashText(scanned.sizesDiffer), gtin)
+            miss(gtin, sizeClashText(scanned.sizesDiffer))
           } else if (pick(scanned.product, scanned.packLevel, quantity, 'scan', gtin)) thenDo?.()
         },
         failed,
@@ -124,7 +137,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     const match = matches[marked]
     if (entered.kind === 'blank') sale.startPaying()
     else if (entered.kind === 'scan') lookUp(entered.gtin, entered.quantity)
-    else if (isAllDigits(entered.text) && scanned !== null) miss(t('scan.misread'))
+    else if (isAllDigits(entered.text) && scanned !== null) miss(entered.text, t('scan.misread'))
     else if (!landed) return false
     else if (found.failed) found.refresh()
     else if (match) pick(match, null, quantityOf(entered, match), 'typed')
@@ -141,12 +154,14 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     else if (matches.length > 0 || !landed || found.failed) say(t('search.notPicked', { text: text.trim() }))
     else {
       // Most likely the money that was handed over. It must not become the count of what is scanned or pressed next.
-      if (/^[\d.,]+$/.test(text)) setText('')
+      if (!isName(text)) setText('')
+      else if (performance.now() < typedAt.current + BY_HEART_MS) sale.miss(text)
       sale.startPaying(draft)
     }
   }
 
   const asked = landed && !found.failed ? askedCandidate(input, matches, marked) : null
+  const said = notice ?? (text === '' ? sale.missed?.said : null)
 
   /** Notes that a customer asked for a product that the pharmacy doesn't stock. */
   const noteAsked = () => {
@@ -173,10 +188,10 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     marked,
     mark: found.mark,
     step: found.step,
-    notice,
+    notice: said,
     say,
     /** While the notice speaks of it. */
-    clash: clash && notice === sizeClashText(clash) ? clash : null,
+    clash: clash && said === sizeClashText(clash) ? clash : null,
     noted,
     asked,
     noteAsked,

@@ -88,7 +88,7 @@ const partPayment = (part: SplitPart): SalePayments[number] => {
   return { method, amount, ...(part.method === 'momo' && part.reference && { reference: part.reference }) }
 }
 
-const amountText = ({ method, split, cashText, momoAmountText }: PaymentDraft): string => {
+export const amountText = ({ method, split, cashText, momoAmountText }: PaymentDraft): string => {
   if (method === 'cash') return cashText
   return method === 'momo' && split ? momoAmountText : ''
 }

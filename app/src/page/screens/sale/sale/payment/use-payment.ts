@@ -5,9 +5,11 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { isBarcode } from '../../../../kit/formats/barcode.ts'
 import { formatLocalMoney } from '../../../../kit/formats/money.ts'
 import { isScannedProduct } from '../../../../kit/inputs/momo-reference.ts'
+import { isName } from '../finder/search-text.ts'
 import { rxReady } from '../prescription/prescription-draft.ts'
 import type { Sale } from '../sale-state.ts'
 import {
+  amountText,
   type CreditAccount,
   decidePayment,
   type OverLimit,
@@ -76,20 +78,23 @@ export const usePayment = (sale: Sale) => {
       const scanned = await isScannedProduct(reference)
       return () => {
         if (!scanned) return take(decision)
+        sale.miss(reference)
         edit({ referenceText: '' })
         say(t('momo.scannedIntoReference'))
       }
     })
 
   const take = (decision: PaymentDecision) => {
-    if (sale.missed && (decision.kind === 'complete' || decision.kind === 'approveCredit')) {
-      // Nobody reads what the search says while they take the money.
-      say(t('pay.missed', { said: sale.missed.said }))
-      sale.change(() => ({ missed: null }))
-    } else if (decision.kind === 'complete') sale.complete(decision.payments)
+    const lacks = sale.missed && t('pay.missed', { said: sale.missed.said })
+    // Nobody reads what the search says while they take the money: only a press under these words goes on without it.
+    if (lacks && paying?.error !== lacks && /^(complete|approveCredit)$/.test(decision.kind)) say(lacks)
+    else if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
     else if (decision.kind === 'approveCredit') askOverLimit(decision)
     else {
+      // The next product was typed or scanned here.
+      const text = amountText(draft)
+      if (isName(text) || isBarcode(text)) sale.miss(text)
       if (decision.problem === 'scanned') edit({ cashText: '', momoAmountText: '' })
       say(problemText(decision.problem, preview.due))
     }
