@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import type { Left } from '../kit/reads/screen-memory.ts'
 import type { BadgeCounts, ScreenId } from './navigation.ts'
 import type { Session } from './session.ts'
@@ -14,4 +15,15 @@ export interface ScreenProps {
    * permissions of the signed-in person (`session`), or the till and how the counter sells (`counter`).
    */
   onChanged: (also?: 'session' | 'counter') => void
+}
+
+/** What a screen gives the one of its views that is shown. */
+export interface ViewProps extends ScreenProps {
+  /** Leads to the screen's other views. */
+  views: ReactNode
+}
+
+/** The same, where the view draws the screen's own head too. */
+export interface HeadedViewProps extends ViewProps {
+  head: ReactNode
 }

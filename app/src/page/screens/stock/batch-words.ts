@@ -1,7 +1,10 @@
 /** Batches and their expiry in words. */
 import { countedUnit } from '@corvessa/domain-core/rules'
 import { t } from '../../../shared/texts/index.ts'
+import type { RowOf } from '../../kit/clients/writer-client.ts'
 import { formatCount } from '../../kit/formats/days.ts'
+
+export type ExpiringBatch = RowOf<'expiringSoon'>
 
 export const batchLabel = ({ batchNumber }: { batchNumber: string | null }): string =>
   batchNumber ?? t('batch.noNumber')

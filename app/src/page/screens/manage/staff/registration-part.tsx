@@ -8,8 +8,7 @@ import { LockedLine } from '../../../kit/inputs/notice.tsx'
 import { refuseForm } from '../../../kit/inputs/sending.ts'
 import { useForm } from '../../../kit/inputs/use-form.ts'
 import { type Person, readPerson } from '../../../kit/reads/staff-and-roles.ts'
-import type { StaffPartProps } from './staff-detail.tsx'
-import { StaffPartForm } from './staff-form.tsx'
+import { StaffPartForm, type StaffPartProps } from './staff-form.tsx'
 import { RegistrationTag } from './staff-tags.tsx'
 
 const { execute } = writerClient

@@ -8,8 +8,8 @@ import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import { loadStaffAndRoles } from '../../../kit/reads/staff-and-roles.ts'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import { permissionCountText } from '../../../words/people.ts'
+import type { ViewProps } from '../../screen-props.ts'
 import { RoleForm } from './role-form.tsx'
-import type { StaffViewProps } from './staff-screen.tsx'
 import { useAdding } from './use-adding.ts'
 
 /** All roles of the business, each with the people of this pharmacy who have it. */
@@ -30,7 +30,7 @@ const heldByText = (names: readonly string[]): string =>
   names.length > 0 ? t('roles.heldBy', { names: names.join(t('list.separator')) }) : t('roles.heldByNobody')
 
 /** The roles, and what each allows. */
-export const RolesView = ({ session, onChanged, views }: StaffViewProps) => {
+export const RolesView = ({ session, onChanged, views }: ViewProps) => {
   const list = useGrowingList(
     {},
     async () => {

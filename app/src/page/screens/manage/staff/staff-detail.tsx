@@ -9,26 +9,15 @@ import { refuseForm } from '../../../kit/inputs/sending.ts'
 import { useForm } from '../../../kit/inputs/use-form.ts'
 import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import { ReadPlace } from '../../../kit/reads/read-place.tsx'
-import { type Person, type Role, readPerson } from '../../../kit/reads/staff-and-roles.ts'
+import { type Role, readPerson } from '../../../kit/reads/staff-and-roles.ts'
 import type { Read } from '../../../kit/reads/use-read.ts'
 import { initialsOf, staffRoleLine } from '../../../words/people.ts'
 import { RegistrationPart } from './registration-part.tsx'
 import { RoleChoices } from './role-choices.tsx'
-import { type SaidAt, StaffPartForm } from './staff-form.tsx'
+import { StaffPartForm, type StaffPartProps } from './staff-form.tsx'
 import { ticksOf, withTicks } from './ticks.ts'
 
 const { execute } = writerClient
-
-export interface StaffPartProps {
-  person: Person
-  /** Something is being saved. */
-  busy: boolean
-  saidAt: (part: string) => SaidAt
-  /** Reads the person again and says what was saved. Answers whether the screen shows it. `work`, if given, is done first. */
-  onSaved: (part: string, done: string, work?: () => Promise<unknown>) => Promise<boolean>
-  /** Called after a refusal, to read this person's roles again: another PC may have changed them. */
-  onRefused: () => void
-}
 
 interface StaffDetailProps extends StaffPartProps {
   roles: Read<Role[]>

@@ -5,6 +5,7 @@ import { Icon, type IconName } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import type { Form } from '../../../kit/inputs/use-form.ts'
 import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
+import type { Person } from '../../../kit/reads/staff-and-roles.ts'
 import type { Deeds } from '../../../kit/reads/use-deeds.ts'
 
 /** Where the screen says what was done. */
@@ -40,6 +41,18 @@ const formProps = ({ form, said: { deeds, at }, busy, onSave }: StaffFormProps) 
 
 const FormNotice = ({ form, said }: Pick<StaffFormProps, 'form' | 'said'>) =>
   form.problem === null ? <DeedNotice {...said} /> : <ErrorLine>{form.problem}</ErrorLine>
+
+/** What each part of a person's details is given. */
+export interface StaffPartProps {
+  person: Person
+  /** Something is being saved. */
+  busy: boolean
+  saidAt: (part: string) => SaidAt
+  /** Reads the person again and says what was saved. Answers whether the screen shows it. `work`, if given, is done first. */
+  onSaved: (part: string, done: string, work?: () => Promise<unknown>) => Promise<boolean>
+  /** Called after a refusal, to read this person's roles again: another PC may have changed them. */
+  onRefused: () => void
+}
 
 interface StaffPartFormProps extends StaffFormProps {
   title: string

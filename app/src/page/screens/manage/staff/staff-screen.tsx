@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
@@ -9,11 +8,6 @@ import './staff.css'
 
 const VIEWS = ['staff', 'roles'] as const
 const STAFF_VIEW = remembers<(typeof VIEWS)[number]>('staff.view', 'staff')
-
-export interface StaffViewProps extends ScreenProps {
-  /** Leads to the screen's other list. */
-  views: ReactNode
-}
 
 /** The people who work here, and the roles. */
 export const StaffScreen = (props: ScreenProps) => {

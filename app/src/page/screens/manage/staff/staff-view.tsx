@@ -14,17 +14,17 @@ import { readPerson } from '../../../kit/reads/staff-and-roles.ts'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import { useRead } from '../../../kit/reads/use-read.ts'
 import { initialsOf, staffRoleLine } from '../../../words/people.ts'
+import type { ViewProps } from '../../screen-props.ts'
 import { AddStaffForm } from './add-staff-form.tsx'
 import { RegistrationWarnings } from './registration-warnings.tsx'
 import { StaffDetail } from './staff-detail.tsx'
-import type { StaffViewProps } from './staff-screen.tsx'
 import { StaffTags } from './staff-tags.tsx'
 import { useAdding } from './use-adding.ts'
 
 const { execute, query } = writerClient
 
 /** The list of people, with the picked one beside it. */
-export const StaffView = ({ session, onChanged, views }: StaffViewProps) => {
+export const StaffView = ({ session, onChanged, views }: ViewProps) => {
   const roles = useRead(() => query({ type: 'roles' }))
   const filter = useListFilter('staff.list', {
     narrows: {

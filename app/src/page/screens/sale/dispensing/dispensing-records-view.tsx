@@ -8,12 +8,12 @@ import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { type DispensingRecord, dispensingWhenText, medicinesText } from '../../../words/dispensing.ts'
+import type { HeadedViewProps } from '../../screen-props.ts'
 import { DispensingRecordDetail } from './dispensing-record-detail.tsx'
-import type { DispensingViewProps } from './dispensing-screen.tsx'
 import './dispensing-records.css'
 
 /** The dispensing register: all sales of prescription medicines. */
-export const DispensingRecordsView = ({ head, views }: DispensingViewProps) => {
+export const DispensingRecordsView = ({ head, views }: HeadedViewProps) => {
   const filter = useListFilter('dispensing.records', {
     narrows: { filter: DISPENSING_FILTERS },
     keeps: { order: HISTORY_ORDERS },

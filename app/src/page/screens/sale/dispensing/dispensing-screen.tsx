@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { type RowOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
@@ -15,25 +14,19 @@ const DISPENSING_VIEW = remembers<View>('dispensing.view', 'records')
 const VIEW_NAMES = { records: 'dispensing.viewRecords', duty: 'dispensing.viewDuty' } as const
 const VIEW_LISTS = { records: DispensingRecordsView, duty: DutyPeriodsView }
 
-export interface DispensingViewProps {
-  /** The screen's own head, above the list. */
-  head: ReactNode
-  /** Leads to the screen's other list. */
-  views: ReactNode
-}
-
 /** The dispensing register, and the times when pharmacists were on duty. */
-export const DispensingScreen = ({ onGoTo }: ScreenProps) => {
+export const DispensingScreen = (props: ScreenProps) => {
   const [view, show] = useScreenMemory(DISPENSING_VIEW)
   const pharmacists = useRead(() => writerClient.query({ type: 'pharmacists' })).value
   const View = VIEW_LISTS[view]
   return (
     <View
+      {...props}
       head={
         <PlaceHead
           title={t('dispensing.title')}
           intro={pharmacists ? superintendentText(pharmacists) : ''}
-          onGoTo={onGoTo}
+          onGoTo={props.onGoTo}
         />
       }
       views={

@@ -7,10 +7,10 @@ import { usePagedList } from '../../../kit/lists/paged-list.ts'
 import { Table } from '../../../kit/lists/table.tsx'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { dispensingWhenText } from '../../../words/dispensing.ts'
-import type { DispensingViewProps } from './dispensing-screen.tsx'
+import type { HeadedViewProps } from '../../screen-props.ts'
 
 /** When each pharmacist was on duty, and how it ended. */
-export const DutyPeriodsView = ({ head, views }: DispensingViewProps) => {
+export const DutyPeriodsView = ({ head, views }: HeadedViewProps) => {
   const filter = useListFilter('dispensing.duty', {
     narrows: { filter: DUTY_FILTERS },
     keeps: { order: HISTORY_ORDERS },

@@ -9,21 +9,15 @@ import { useKeyHold } from '../../../kit/keys/use-key-hold.ts'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import { useRead } from '../../../kit/reads/use-read.ts'
-import type { ScreenProps } from '../../screen-props.ts'
+import type { HeadedViewProps } from '../../screen-props.ts'
 import { PharmacySalesList, usePharmacySales } from '../pharmacy-sales-list.tsx'
+import type { ReturnDone } from './return-approvals.tsx'
 import type { SaleToReturn } from './return-choice.ts'
 import { ReturnForm } from './return-form.tsx'
-import type { ReturnsViewProps } from './returns-screen.tsx'
 import { UnseenReturn } from './unseen-return.tsx'
 import { useReturnReceipt } from './use-return-receipt.ts'
 
 const { query } = writerClient
-
-/** The return that was recorded, and what the screen says of it. */
-export interface ReturnDone {
-  returnId: string
-  text: string
-}
 
 type SaleRead = { read: number } & ({ sale: SaleToReturn } | { problem: string })
 
@@ -72,7 +66,7 @@ const useSaleToReturn = () => {
   }
 }
 
-interface NewReturnProps extends ReturnsViewProps, Pick<ScreenProps, 'session' | 'onChanged'> {
+interface NewReturnProps extends HeadedViewProps {
   tillOpen: boolean
 }
 

@@ -6,8 +6,13 @@ import { formatCount } from '../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import type { Session } from '../../session.ts'
-import type { ReturnDone } from './new-return.tsx'
 import type { refundSplit, returnLinesOf, SaleToReturn } from './return-choice.ts'
+
+/** The return that was recorded, and what the screen says of it. */
+export interface ReturnDone {
+  returnId: string
+  text: string
+}
 
 /** The part of a refund that an approval lets the customer have in cash, rather than off their account. */
 export interface InCash {

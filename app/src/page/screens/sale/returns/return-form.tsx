@@ -14,8 +14,7 @@ import type { Session } from '../../session.ts'
 import type { MadeReturn } from '../made-returns-list.tsx'
 import { soldWhen } from '../return-words.ts'
 import { EarlierReturns } from './earlier-returns.tsx'
-import type { ReturnDone } from './new-return.tsx'
-import { ApproveInCash, ApproveReturn, type InCash } from './return-approvals.tsx'
+import { ApproveInCash, ApproveReturn, type InCash, type ReturnDone } from './return-approvals.tsx'
 import {
   everythingBack,
   type LineChoice,

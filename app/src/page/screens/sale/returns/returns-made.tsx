@@ -4,13 +4,13 @@ import { labelOf } from '../../../kit/formats/labels.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { usePicked } from '../../../kit/lists/picked.ts'
 import { reasonWithNote } from '../../../words/approvals.ts'
+import type { HeadedViewProps } from '../../screen-props.ts'
 import { type MadeReturn, MadeReturnsList, useMadeReturns } from '../made-returns-list.tsx'
 import { packsText, returnWhen } from '../return-words.ts'
-import type { ReturnsViewProps } from './returns-screen.tsx'
 import './returns.css'
 
 /** The returns that were made, and whether each fits its sale. */
-export const ReturnsMade = ({ head, views }: ReturnsViewProps) => {
+export const ReturnsMade = ({ head, views }: HeadedViewProps) => {
   const returns = useMadeReturns('returns.made')
   const { shown, picked, pick } = usePicked(returns.list)
   return (

@@ -1,10 +1,9 @@
-import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
 import { useRead } from '../../../kit/reads/use-read.ts'
-import type { ScreenProps } from '../../screen-props.ts'
+import type { HeadedViewProps, ScreenProps } from '../../screen-props.ts'
 import { PlaceHead } from '../place-head.tsx'
 import { NewReturn } from './new-return.tsx'
 import { ReturnsMade } from './returns-made.tsx'
@@ -14,21 +13,15 @@ type View = (typeof VIEWS)[number]
 const RETURNS_VIEW = remembers<View>('returns.view', 'new')
 const VIEW_NAMES = { new: 'returns.viewNew', made: 'returns.viewMade' } as const
 
-export interface ReturnsViewProps {
-  /** The screen's own head, above the list. */
-  head: ReactNode
-  /** Leads to the screen's other list. */
-  views: ReactNode
-}
-
 /** New returns, and the list of those that were made. */
-export const ReturnsScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
+export const ReturnsScreen = (props: ScreenProps) => {
   const [view, show] = useScreenMemory(RETURNS_VIEW)
   // A till that can't be read counts as open here: the writer refuses returns into a closed till.
   const till = useRead(() => writerClient.query({ type: 'tillSession' }))
   const tillOpen = till.state !== 'read' || till.value !== null
-  const props: ReturnsViewProps = {
-    head: <PlaceHead title={t('returns.title')} intro={t('returns.intro')} onGoTo={onGoTo} />,
+  const given: HeadedViewProps = {
+    ...props,
+    head: <PlaceHead title={t('returns.title')} intro={t('returns.intro')} onGoTo={props.onGoTo} />,
     views: (
       <ViewSwitch
         label={t('returns.view')}
@@ -39,5 +32,5 @@ export const ReturnsScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
       />
     ),
   }
-  return view === 'made' ? <ReturnsMade {...props} /> : <NewReturn {...props} {...{ session, tillOpen, onChanged }} />
+  return view === 'made' ? <ReturnsMade {...given} /> : <NewReturn {...given} tillOpen={tillOpen} />
 }

@@ -10,6 +10,12 @@ import { pcDisplayName, pcLookup } from '../../../words/pcs.ts'
 export type StockCount = AnswerOf<'stockCount'>
 export type CountLine = RowOf<'stockCountLines'>
 
+/** A count that was just finished or discarded, and what the screen says of it. */
+export interface ClosedCount {
+  countId: string
+  text: string
+}
+
 export const countLinesText = (count: number): string =>
   count === 1 ? t('counts.linesOne') : t('counts.lines', { count: formatCount(count) })
 

@@ -1,9 +1,9 @@
 import type { Permission } from '@corvessa/domain-core/rules'
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { useScreenMemory } from '../../../kit/reads/screen-memory.ts'
-import type { ScreenProps } from '../../screen-props.ts'
+import type { ScreenProps, ViewProps } from '../../screen-props.ts'
 import { COUNTS_VIEW, COUNTS_VIEWS } from '../../views.ts'
 import type { ItemToCount } from './counting/use-counting.ts'
 import { CountsView } from './counts-view.tsx'
@@ -16,11 +16,6 @@ const VIEW_NEEDS = {
   opening: 'receiveStock',
   missing: 'approveStockChanges',
 } as const satisfies Record<(typeof COUNTS_VIEWS)[number], Permission>
-
-export interface CountsViewProps extends ScreenProps {
-  /** Leads to the screen's other views. */
-  views: ReactNode
-}
 
 /** Corrects the stock on record, by counting what is on the shelves. */
 export const CountsScreen = (props: ScreenProps) => {
@@ -35,7 +30,7 @@ export const CountsScreen = (props: ScreenProps) => {
     setToCount(item)
     remember(next)
   }
-  const given: CountsViewProps = {
+  const given: ViewProps = {
     ...props,
     views: offered.length > 1 && (
       <ViewSwitch

@@ -3,13 +3,13 @@ import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { useKeyHold } from '../../../kit/keys/use-key-hold.ts'
 import { ReadPlace } from '../../../kit/reads/read-place.tsx'
 import { useRead } from '../../../kit/reads/use-read.ts'
-import type { StockCount } from './count-words.tsx'
+import type { ViewProps } from '../../screen-props.ts'
+import type { ClosedCount, StockCount } from './count-words.tsx'
 import { CountingScreen } from './counting/counting-screen.tsx'
 import type { ItemToCount } from './counting/use-counting.ts'
-import type { CountsViewProps } from './counts-screen.tsx'
 import { StockCountsList } from './stock-counts-list.tsx'
 
-interface StockCountsViewProps extends CountsViewProps {
+interface StockCountsViewProps extends ViewProps {
   toCount: ItemToCount | null
   onCountClosed: () => void
 }
@@ -21,11 +21,6 @@ interface Counted {
   item: ItemToCount | null
   /** The count that was finished or discarded last, and what the screen says of it. */
   closed: ClosedCount | null
-}
-
-export interface ClosedCount {
-  countId: string
-  text: string
 }
 
 /** The count that is under way on this PC. When there is none, all counts, to be looked over and approved. */

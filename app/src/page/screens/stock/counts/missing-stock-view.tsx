@@ -10,13 +10,13 @@ import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePagedList } from '../../../kit/lists/paged-list.ts'
 import { Table } from '../../../kit/lists/table.tsx'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
+import type { ViewProps } from '../../screen-props.ts'
 import { baseUnitsText } from '../counted-packs.ts'
 import type { ItemToCount } from './counting/use-counting.ts'
-import type { CountsViewProps } from './counts-screen.tsx'
 
 const { query, execute } = writerClient
 
-interface MissingStockViewProps extends CountsViewProps {
+interface MissingStockViewProps extends ViewProps {
   /** Opens the item's boxes in the count that is under way on this PC; null for people who may not count. */
   onCount: ((item: ItemToCount) => void) | null
 }

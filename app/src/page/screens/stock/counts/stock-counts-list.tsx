@@ -13,16 +13,22 @@ import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
-import { CountStatusTag, countLinesText, dateAndTimeOf, type StockCount, someone } from './count-words.tsx'
+import type { ViewProps } from '../../screen-props.ts'
+import {
+  type ClosedCount,
+  CountStatusTag,
+  countLinesText,
+  dateAndTimeOf,
+  type StockCount,
+  someone,
+} from './count-words.tsx'
 import type { ItemToCount } from './counting/use-counting.ts'
-import type { CountsViewProps } from './counts-screen.tsx'
-import type { ClosedCount } from './counts-view.tsx'
 import { StockCountDetail } from './detail/stock-count-detail.tsx'
 import './counts.css'
 
 const { query, execute } = writerClient
 
-interface StockCountsListProps extends CountsViewProps {
+interface StockCountsListProps extends ViewProps {
   closed: ClosedCount | null
   /** Called with the count that is under way on this PC, and the item to count first, if there is one. */
   onCounting: (count: StockCount | null, item: ItemToCount | null) => void

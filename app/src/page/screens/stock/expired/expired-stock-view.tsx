@@ -13,14 +13,14 @@ import { Table } from '../../../kit/lists/table.tsx'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
+import type { ViewProps } from '../../screen-props.ts'
 import { batchLabel, quantityText } from '../batch-words.ts'
-import type { ExpiryViewProps } from './expiry-screen.tsx'
 import { WriteOff } from './write-off.tsx'
 
 type Batch = RowOf<'expiredBatches'>
 
 /** Expired stock that is still on the shelf. */
-export const ExpiredStockView = ({ session, views, onChanged }: ExpiryViewProps) => {
+export const ExpiredStockView = ({ session, views, onChanged }: ViewProps) => {
   const mayWriteOff = session.permissions.includes('receiveStock')
   const filter = useListFilter('expired', { keeps: { sort: EXPIRED_SORTS } })
   const today = useToday(TIME_ZONE)

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
@@ -16,11 +15,6 @@ const VIEW_LISTS = {
   unknown: UnknownExpiryView,
   expired: ExpiredStockView,
   writeOff: WriteOffView,
-}
-
-export interface ExpiryViewProps extends ScreenProps {
-  /** Leads to the screen's other views. */
-  views: ReactNode
 }
 
 /** Stock that expires: counted before its expiry, and written off after it. */

@@ -11,15 +11,15 @@ import { Table } from '../../../kit/lists/table.tsx'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
+import type { ViewProps } from '../../screen-props.ts'
 import { batchLabel, quantityText } from '../batch-words.ts'
 import { AddExpiry } from './add-expiry.tsx'
 import { BatchFilters, useBatchNarrows } from './batch-filters.tsx'
-import type { ExpiryViewProps } from './expiry-screen.tsx'
 
 type Batch = RowOf<'unknownExpiry'>
 
 /** Batches without an expiry on record. They are sold first, and aren't listed as expiring soon until somebody adds it. */
-export const UnknownExpiryView = ({ session, views, onChanged }: ExpiryViewProps) => {
+export const UnknownExpiryView = ({ session, views, onChanged }: ViewProps) => {
   const mayAdd = session.permissions.includes('receiveStock')
   const filter = useListFilter('unknownExpiry', { narrows: useBatchNarrows(), keeps: { sort: UNKNOWN_EXPIRY_SORTS } })
   const list = usePagedList(

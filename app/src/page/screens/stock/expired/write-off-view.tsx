@@ -17,10 +17,10 @@ import { DeedNotice } from '../../../kit/reads/deed-notice.tsx'
 import { ReadPlace } from '../../../kit/reads/read-place.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import { useRead, useReadRows } from '../../../kit/reads/use-read.ts'
+import type { ViewProps } from '../../screen-props.ts'
 import { batchLabel } from '../batch-words.ts'
 import { type InPacks, packSizesText } from '../counted-packs.ts'
 import { findScanned } from '../scanned-item.ts'
-import type { ExpiryViewProps } from './expiry-screen.tsx'
 import { WriteOff } from './write-off.tsx'
 
 const { query } = writerClient
@@ -34,7 +34,7 @@ interface Item extends InPacks {
 type Batch = AnswerOf<'stockItemBatches'>['batches'][number]
 
 /** Writes stock off, from any batch. */
-export const WriteOffView = ({ session, views, onChanged }: ExpiryViewProps) => {
+export const WriteOffView = ({ session, views, onChanged }: ViewProps) => {
   const keyHold = useKeyHold({ withClicksOn: () => true })
   const filter = useListFilter('stock.writeOff', { keeps: { sort: COUNT_ITEM_SORTS } })
   const list = useGrowingList<typeof filter.asked, Item>(

@@ -13,15 +13,15 @@ import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
 import { reasonText, reasonWithNote } from '../../../words/approvals.ts'
+import type { HeadedViewProps } from '../../screen-props.ts'
 import { PayOut } from './pay-out.tsx'
-import type { TillViewProps } from './till-screen.tsx'
 
 const REASONS = PROTECTED_ACTIONS.cashPayout.reasons.map(reason => ({
   value: reason,
   label: reasonText('cashPayout', reason),
 }))
 
-export const TillPayouts = ({ session, head, views, onChanged }: TillViewProps) => {
+export const TillPayouts = ({ session, head, views, onChanged }: HeadedViewProps) => {
   const filter = useListFilter('till.payouts', {
     narrows: { reason: { anyOf: REASONS } },
     keeps: { sort: TILL_MONEY_SORTS },

@@ -9,10 +9,10 @@ import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
-import type { TillViewProps } from './till-screen.tsx'
+import type { HeadedViewProps } from '../../screen-props.ts'
 
 /** Repayments in this till. They are taken on the credit screen. */
-export const TillRepayments = ({ head, views }: TillViewProps) => {
+export const TillRepayments = ({ head, views }: HeadedViewProps) => {
   const filter = useListFilter('till.repayments', {
     narrows: { filter: TILL_REPAYMENT_FILTERS },
     keeps: { sort: TILL_MONEY_SORTS },

@@ -11,14 +11,14 @@ import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePicked } from '../../../kit/lists/picked.ts'
 import { ListToolbar } from '../../../kit/lists/toolbar.tsx'
 import { useDeeds } from '../../../kit/reads/use-deeds.ts'
+import type { HeadedViewProps } from '../../screen-props.ts'
 import { SaleDetails } from './sale-details.tsx'
 import { SaleTag, saleMeta, type TillSale } from './sale-words.tsx'
-import type { TillViewProps } from './till-screen.tsx'
 import { VoidSale } from './void-sale.tsx'
 
 const { query } = writerClient
 
-export const TillSales = ({ session, head, views, onChanged }: TillViewProps) => {
+export const TillSales = ({ session, head, views, onChanged }: HeadedViewProps) => {
   const filter = useListFilter('till.sales', {
     narrows: { filter: TILL_SALE_FILTERS },
     keeps: { sort: TILL_SALE_SORTS },

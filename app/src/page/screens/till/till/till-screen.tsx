@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
@@ -9,7 +8,7 @@ import { ViewSwitch } from '../../../kit/lists/view-switch.tsx'
 import { ReadFailed } from '../../../kit/reads/read-place.tsx'
 import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
 import { useRead } from '../../../kit/reads/use-read.ts'
-import type { ScreenProps } from '../../screen-props.ts'
+import type { HeadedViewProps, ScreenProps } from '../../screen-props.ts'
 import { TillPayouts } from './till-payouts.tsx'
 import { TillRepayments } from './till-repayments.tsx'
 import { TillSales } from './till-sales.tsx'
@@ -30,19 +29,11 @@ const VIEWS = ['sales', 'payouts', 'repayments'] as const
 type View = (typeof VIEWS)[number]
 const TILL_VIEW = remembers<View>('till.view', 'sales')
 
-export interface TillViewProps {
-  session: ScreenProps['session']
-  /** The screen's own head, above the list. */
-  head: ReactNode
-  /** Leads to the till's other lists. */
-  views: ReactNode
-  onChanged: () => void
-}
-
 const VIEW_LISTS = { sales: TillSales, payouts: TillPayouts, repayments: TillRepayments }
 
 /** The sales and payments of the till that is open on this PC. */
-export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
+export const TillScreen = (props: ScreenProps) => {
+  const { session, onGoTo, onChanged } = props
   const withRepayments = session.permissions.includes('sellOnCredit')
   const read = useRead(() => readTill(withRepayments))
   const till = read.value
@@ -61,8 +52,8 @@ export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
   const offered = VIEWS.filter(view => view !== 'repayments' || withRepayments)
   const shown = offered.includes(chosen) ? chosen : 'sales'
   const counts = { sales: till.saleCount, payouts: till.payouts, repayments: till.repayments }
-  const props: TillViewProps = {
-    session,
+  const given: HeadedViewProps = {
+    ...props,
     head: (
       <div>
         <h1>{t('tillScreen.title')}</h1>
@@ -84,13 +75,13 @@ export const TillScreen = ({ session, onGoTo, onChanged }: ScreenProps) => {
         onShow={choose}
       />
     ),
-    onChanged: () => {
+    onChanged: also => {
       void read.refresh()
-      onChanged()
+      onChanged(also)
     },
   }
   const View = VIEW_LISTS[shown]
-  return <View {...props} />
+  return <View {...given} />
 }
 
 const ClosedTill = ({ onToSale }: { onToSale: () => void }) => (

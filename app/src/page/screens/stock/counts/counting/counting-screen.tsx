@@ -10,9 +10,9 @@ import { FindBox } from '../../../../kit/inputs/find-box.tsx'
 import { useGrowingList } from '../../../../kit/lists/growing-list.ts'
 import { useListFilter } from '../../../../kit/lists/list-filter.ts'
 import { useRead } from '../../../../kit/reads/use-read.ts'
+import type { ViewProps } from '../../../screen-props.ts'
 import { packSizesText } from '../../counted-packs.ts'
 import { countLinesText, type StockCount, someone } from '../count-words.tsx'
-import type { CountsViewProps } from '../counts-screen.tsx'
 import { LinkBarcode } from '../link-barcode.tsx'
 import { CountEntryCard } from './count-entry-card.tsx'
 import { CountSheet } from './count-sheet.tsx'
@@ -23,7 +23,7 @@ const { query, execute } = writerClient
 
 const MATCHES = 8
 
-interface CountingScreenProps extends CountsViewProps {
+interface CountingScreenProps extends ViewProps {
   count: StockCount
   toCount: ItemToCount | null
   /** Called when the count was finished or discarded, with a text that says so. */

@@ -13,10 +13,10 @@ import { ListToolbar } from '../../../../kit/lists/toolbar.tsx'
 import { DeedNotice } from '../../../../kit/reads/deed-notice.tsx'
 import { remembers, useScreenMemory } from '../../../../kit/reads/screen-memory.ts'
 import { useDeeds } from '../../../../kit/reads/use-deeds.ts'
+import type { ViewProps } from '../../../screen-props.ts'
 import { packSizesText } from '../../counted-packs.ts'
 import { ScanProblem } from '../../scan-problem.tsx'
 import type { ScanRefused } from '../../scanned-item.ts'
-import type { CountsViewProps } from '../counts-screen.tsx'
 import { LinkBarcode } from '../link-barcode.tsx'
 import type { ItemToOpen } from './items-to-open.ts'
 import { OpeningEntry } from './opening-entry.tsx'
@@ -38,7 +38,7 @@ const without = <Value,>(all: Readonly<Record<string, Value>>, id: string): Reco
  * The opening count. Each stock item is counted once, which sets its first stock. A product that isn't stocked yet also gets a
  * price.
  */
-export const OpeningCountView = ({ session, views, onChanged, onGoTo }: CountsViewProps) => {
+export const OpeningCountView = ({ session, views, onChanged, onGoTo }: ViewProps) => {
   const mayLink = session.permissions.includes('editStockItems')
   const firstBox = useRef<HTMLInputElement>(null)
   const { filter, list, firstNew, progress } = useItemsToOpen()

@@ -13,9 +13,8 @@ import { useForm } from '../../../../kit/inputs/use-form.ts'
 import { ReadFailed } from '../../../../kit/reads/read-place.tsx'
 import { useRead } from '../../../../kit/reads/use-read.ts'
 import type { Session } from '../../../session.ts'
-import { batchLabel } from '../../batch-words.ts'
+import { batchLabel, type ExpiringBatch } from '../../batch-words.ts'
 import { batchCorrectionAction, batchCorrectionForm } from './batch-correction.ts'
-import type { ExpiringBatch } from './expiring-soon-view.tsx'
 
 const { query, execute } = writerClient
 

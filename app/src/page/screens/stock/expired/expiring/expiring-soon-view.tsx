@@ -1,7 +1,7 @@
 import { EXPIRING_SORTS, EXPIRY_CHECK_FILTERS } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
-import { type RowOf, writerClient } from '../../../../kit/clients/writer-client.ts'
+import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { useToday } from '../../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
 import { formatCount, formatDay } from '../../../../kit/formats/days.ts'
@@ -17,10 +17,10 @@ import { leave } from '../../../../kit/reads/screen-memory.ts'
 import { useDeeds } from '../../../../kit/reads/use-deeds.ts'
 import { useRead } from '../../../../kit/reads/use-read.ts'
 import { mayOpenScreen } from '../../../navigation.ts'
+import type { ViewProps } from '../../../screen-props.ts'
 import { ANALYTICS_VIEW } from '../../../views.ts'
-import { batchLabel, daysLeftText, expiryUrgency, quantityText } from '../../batch-words.ts'
+import { batchLabel, daysLeftText, type ExpiringBatch, expiryUrgency, quantityText } from '../../batch-words.ts'
 import { BatchFilters, useBatchNarrows } from '../batch-filters.tsx'
-import type { ExpiryViewProps } from '../expiry-screen.tsx'
 import { WriteOff } from '../write-off.tsx'
 import { CorrectBatch } from './correct-batch.tsx'
 import { ExpiryCheck } from './expiry-check.tsx'
@@ -31,15 +31,13 @@ const { query } = writerClient
 
 const WINDOWS = [30, 60, 90, 180, 365]
 
-export type ExpiringBatch = RowOf<'expiringSoon'>
-
 interface Doing {
   what: 'check' | 'writeOff' | 'correct'
   batch: ExpiringBatch
 }
 
 /** Batches that expire soon. Each is counted while it can still be sold. */
-export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ExpiryViewProps) => {
+export const ExpiringSoonView = ({ session, views, onChanged, onGoTo }: ViewProps) => {
   const { permissions, owner } = session
   const receives = permissions.includes('receiveStock')
   const approves = permissions.includes('approveStockChanges')

@@ -1,7 +1,7 @@
 import { t } from '../../../../../shared/texts/index.ts'
 import { TIME_ZONE } from '../../../../kit/formats/country.ts'
 import { formatDayAt } from '../../../../kit/formats/days.ts'
-import type { ExpiringBatch } from './expiring-soon-view.tsx'
+import type { ExpiringBatch } from '../../batch-words.ts'
 
 /** Whether the batch was counted for its expiry, and by whom. */
 export const ExpiryCheckState = ({ check: { checked, due } }: Pick<ExpiringBatch, 'check'>) => {

@@ -6,10 +6,9 @@ import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { FormDrawer } from '../../../../kit/inputs/form-drawer.tsx'
 import { refuseForm, useSending } from '../../../../kit/inputs/sending.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
-import { batchLabel, quantityText } from '../../batch-words.ts'
+import { batchLabel, type ExpiringBatch, quantityText } from '../../batch-words.ts'
 import { CountBoxes } from '../../count-boxes.tsx'
 import { type CountDraft, countBoxesOf, countParts } from '../../counted-packs.ts'
-import type { ExpiringBatch } from './expiring-soon-view.tsx'
 
 interface ExpiryCheckProps {
   batch: ExpiringBatch
