@@ -479,14 +479,14 @@ test('who knows the steps pays right after a PIN, however late the answer to it 
     await new Promise(resolve => setTimeout(resolve, 300))
     return answer
   })
-  await scan(page, barcodeOf('Paracetamol'))
-  await basket(page).getByText('1 line').waitFor()
-  await press(page, 'F4', '2', 'Enter', '1', 'Enter', 'Enter', '4071', 'Enter')
-  await page.waitForTimeout(450) // sooner, an Enter belongs to the PIN
-  await page.keyboard.press('Enter')
-  await page.keyboard.press('Enter')
-  await page.getByText('No change').waitFor()
-  expect(await sales()).toMatchObject([{ total: 200 }])
+  for (const [sold, keyMs] of [100, 300, 450].entries()) {
+    await scan(page, barcodeOf('Paracetamol'))
+    await basket(page).getByText('1 line').waitFor()
+    await press(page, 'F4', '2', 'Enter', '1', 'Enter', 'Enter', '4071')
+    await scan(page, '', ['Enter', 'Enter', 'Enter'], keyMs)
+    await expect.poll(sales, { message: `${keyMs} ms a key` }).toHaveLength(sold + 1)
+  }
+  expect(await sales()).toMatchObject([{ total: 200 }, { total: 200 }, { total: 200 }])
 })
 
 test('who may approve is read again when it could not be, and nobody is said to be missing', async () => {

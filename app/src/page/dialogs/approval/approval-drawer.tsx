@@ -26,6 +26,8 @@ interface ApprovalDrawerProps<Done> {
   confirmLabel: string
   requester: { staffMemberId: string; name: string }
   reasons?: readonly string[]
+  /** The steps that it belongs to, for `data-steps`: where nothing new has to be read after it, Enter goes on at once. */
+  steps?: string
   /** What to say when the writer refuses the action, by the refusal's code, where there is a better word for it here. */
   sentences?: SendingOptions['sentences']
   /** Does the approved action. When that fails, the drawer says why, and stays. */
@@ -43,6 +45,7 @@ export const ApprovalDrawer = <Done,>({
   confirmLabel,
   requester,
   reasons = PROTECTED_ACTIONS[action.kind].reasons,
+  steps = 'form',
   sentences,
   onApproved,
   onDone,
@@ -161,7 +164,7 @@ export const ApprovalDrawer = <Done,>({
       onBack={back}
       onKey={onKey}
       initialFocus={currentReason}
-      steps="form"
+      steps={steps}
     >
       <section className="side-ground asked">
         <dl className="facts">

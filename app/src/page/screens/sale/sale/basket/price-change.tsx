@@ -70,6 +70,7 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
         ]}
         confirmLabel={t('price.confirm', { price: formatLocalMoney(price) })}
         requester={session}
+        steps="sale"
         onApproved={async approvalId => ({ unitPrice: price, approvalId })}
         onDone={change => onChange(key, change)}
         onCancel={() => setAsking(false)}
