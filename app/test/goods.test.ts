@@ -1,12 +1,9 @@
 /** Goods come in, are ordered and paid for, by somebody who never waits while each answer takes its time. */
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import path from 'node:path'
 import { gtinOf, stockShelves } from '@corvessa/testing'
-import type { Browser, Page } from 'playwright-core'
+import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { expectUsableInEveryWindow, press, scan, startCounter, untilRead } from './counter.ts'
-import { askWriter, pageCore, setUpOwner } from './page-core.ts'
+import { expectUsableInEveryWindow, press, scan, untilRead } from './counter.ts'
+import { askWriter } from './page-core.ts'
 import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
@@ -339,58 +336,39 @@ test('a delivery picked up again comes in the packs that its product has by now'
   expect(await pc.core.query({ type: 'stockItemQuantity', stockItemId })).toBe(260)
 })
 
-test('nobody hears that a delivery is recorded, since the program is killed or they have left: the form says so', async () => {
-  const userData = await mkdtemp(path.join(tmpdir(), 'goods-'))
-  const first = await startCounter(userData)
-  await setUpOwner(first.page)
-  await stockShelves(pageCore(first.page), ['Gauze'])
-  const openDeliveries = async (page: Page) => {
+test('nobody hears that a delivery is recorded, since the answer is lost or they have left: the form says so', async () => {
+  const { page, pc } = counter
+  const openDeliveries = async () => {
     await press(page, 'Control+4')
     await page.getByRole('tab', { name: 'Deliveries' }).click()
     await page.getByLabel('Supplier invoice number').waitFor()
   }
-  const typeDelivery = (page: Page, invoice: string) =>
+  const typeDelivery = (invoice: string) =>
     press(page, invoice, 'Tab', 'Tab', 'gauz', 'Enter', '3', 'Enter', 'NEW', 'Enter', '31122030', 'Enter', '2')
-  await openDeliveries(first.page)
-  await typeDelivery(first.page, 'INV-7')
-  const draft = () => askWriter(first.page, { kind: 'draft', request: { type: 'read', draft: 'delivery' } })
-  await expect.poll(async () => JSON.stringify(await draft())).toContain('INV-7')
-  // The page sends the delivery, and never hears that it is recorded.
-  await first.page.evaluate(() => {
-    const { set } = Map.prototype
-    Map.prototype.set = function (request: unknown, hear: unknown) {
-      if (typeof hear !== 'function') return set.call(this, request, hear)
-      return set.call(this, request, (answer: { result?: { deliveryId?: string } } | undefined) => {
-        if (!answer?.result?.deliveryId) hear(answer)
-      })
-    }
-  })
-  await first.page.getByRole('button', { name: 'Record Delivery' }).click()
-  const [gauze] = await pageCore(first.page).core.query({ type: 'searchStockItems', text: 'gauze' })
-  const stocked = { type: 'stockItemQuantity', stockItemId: gauze?.stockItemId ?? '' } as const
-  await expect.poll(() => pageCore(first.page).core.query(stocked)).toBe(1030)
-  first.program.process.kill('SIGKILL')
-  await first.program.stop()
-
-  const { program, page } = await startCounter(userData)
-  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
-  await press(page, 'ama', 'Enter', '4071', 'Enter')
-  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
-  await openDeliveries(page)
-  await page.getByText('Delivery recorded: 1 batch from invoice INV-7.').waitFor()
+  const [gauze] = await pc.core.query({ type: 'searchStockItems', text: 'gauze' })
+  const stocked = () => pc.core.query({ type: 'stockItemQuantity', stockItemId: gauze?.stockItemId ?? '' })
+  await openDeliveries()
+  await typeDelivery('INV-7')
+  const draft = () => askWriter(page, { kind: 'draft', request: { type: 'read', draft: 'delivery' } })
+  await expect.poll(async () => JSON.stringify(await draft())).toContain('"costText":"2"')
+  counter.loses = 'recordDelivery'
+  await pressOn('Record Delivery')
+  await expect.poll(stocked).toBe(1030)
+  await page.reload()
+  await said('Tap a tile, type or scan to start a Sale')
+  await openDeliveries()
+  await said('Delivery recorded: 1 batch from invoice INV-7.')
   expect(await page.getByLabel('Supplier invoice number').inputValue()).toBe('')
-  expect(await pageCore(page).core.query(stocked)).toBe(1030)
+  expect(await stocked()).toBe(1030)
 
   // Somebody who leaves for a customer at once, and comes back, also sees that the delivery is recorded.
-  await typeDelivery(page, 'INV-8')
+  await typeDelivery('INV-8')
   await page.evaluate(() => {
     const buttons = [...document.querySelectorAll('button')]
     for (const name of ['Record Delivery', 'Sale']) buttons.find(one => one.textContent === name)?.click()
   })
-  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
-  await expect.poll(() => pageCore(page).core.query(stocked)).toBe(1060)
-  await openDeliveries(page)
-  await page.getByText('Delivery recorded: 1 batch from invoice INV-8.').waitFor()
-  await program.stop()
-  await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  await said('Tap a tile, type or scan to start a Sale')
+  await expect.poll(stocked).toBe(1060)
+  await openDeliveries()
+  await said('Delivery recorded: 1 batch from invoice INV-8.')
 })

@@ -3,6 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
+import { openTill } from '@corvessa/testing'
 import { openReceiptPrinter, type ReceiptPrinter } from '@corvessa/testing/paper'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -46,7 +47,8 @@ const expectUsableHere = async () => {
 const lastSale = async () => (await pc.core.query({ type: 'tillSales' })).rows[0]
 const kicks = () => printer.jobs.filter(job => Buffer.from(job).includes(Buffer.of(0x1b, 0x70))).length
 
-const setUpPrinter = async () => {
+const plugInPrinter = async () => {
+  printer = await openReceiptPrinter()
   const request: HardwareRequest = {
     type: 'setHardware',
     setup: { printer: { kind: 'network', host: '127.0.0.1', port: printer.port }, paper: '80mm', drawerPin: 2 },
@@ -56,7 +58,6 @@ const setUpPrinter = async () => {
 
 beforeAll(async () => {
   userData = await mkdtemp(path.join(tmpdir(), 'payment-'))
-  printer = await openReceiptPrinter()
   counter = await startCounter(userData)
   page = counter.page
   pc = pageCore(page)
@@ -67,7 +68,10 @@ beforeAll(async () => {
   ] as const) {
     await pc.core.execute({ type: 'addStockItem', productId, prices: [{ packLevel, price: 5000 }] })
   }
-  await setUpPrinter()
+  await plugInPrinter()
+  await openTill(pc)
+  await page.reload()
+  await page.getByText('Tap a tile, type or scan').waitFor()
 })
 afterAll(async () => {
   await counter?.program.stop()
@@ -75,7 +79,17 @@ afterAll(async () => {
   await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
+/** Closes the till. Whoever signs in then has to open one. */
+const closeTill = async () => {
+  await pc.core.execute({ type: 'closeTillSession', countedCash: 0 })
+  await page.reload()
+  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
+  await press(page, 'Enter', '4071', 'Enter')
+  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
+}
+
 test('the float opens the till and its drawer, and what was scanned meanwhile is in the basket', async () => {
+  await closeTill()
   await scan(page, strip)
   await hears('That was a barcode, not an amount. Type the opening float.')
   await press(page, '150.505', 'Enter')
@@ -86,9 +100,13 @@ test('the float opens the till and its drawer, and what was scanned meanwhile is
   await page.getByText('1 line').waitFor()
   expect(await pc.core.query({ type: 'tillSession' })).toMatchObject({ openingFloat: 15_050 })
   expect(kicks()).toBe(1)
+  await press(page, 'F1', 'Enter')
+  await done().waitFor()
 })
 
 test('a sale is paid in parts; a scan is neither money nor a reference; F7 prints', async () => {
+  const kicked = kicks()
+  await scan(page, strip)
   await press(page, 'F5')
   await scan(page, strip)
   await hears('That was a barcode, not an amount.')
@@ -120,48 +138,8 @@ test('a sale is paid in parts; a scan is neither money nor a reference; F7 print
   await expectUsableHere()
   expect(printer.jobs).toHaveLength(jobs + 1)
   expect(Buffer.from(printer.jobs.at(-1)!).toString('latin1')).toContain('Osu Clinic')
-  expect(kicks()).toBe(2)
+  expect(kicks()).toBe(kicked + 1)
   expect(await lastSale()).toMatchObject({ cash: 4000, momo: 1000 })
-})
-
-/** The writer records the next sale, and its answer is lost on the way to the page. */
-const loseNextAnswer = () =>
-  page.evaluate(() => {
-    const { set } = Map.prototype
-    Map.prototype.set = function (request: unknown, hear: unknown) {
-      if (typeof hear !== 'function') return set.call(this, request, hear)
-      return set.call(this, request, (answer: { result?: { receiptNumber?: string } } | undefined) => {
-        if (!answer?.result?.receiptNumber) return hear(answer)
-        Map.prototype.set = set
-        hear({ ok: false, error: { code: 'internal', message: 'The writer went away.' } })
-      })
-    }
-  })
-
-test('a sale whose answer was lost is completed again: there is one, and its receipt prints once', async () => {
-  const sales = async () => (await pc.core.query({ type: 'tillSales' })).total
-  await pc.core.execute({ type: 'setPharmacySettings', receiptPrinting: 'always' })
-  const [sold, jobs] = [await sales(), printer.jobs.length]
-  await scan(page, strip)
-  await press(page, 'F1', '60')
-  await loseNextAnswer()
-  const complete = page.getByRole('button', { name: 'Complete sale' })
-  await complete.click()
-  await hears("The Sale couldn't be completed. Please try again.")
-  expect(await sales()).toBe(sold + 1)
-  expect(printer.jobs).toHaveLength(jobs)
-  await complete.click()
-  await done().getByText('GHS 10.00').first().waitFor()
-  await done().getByText('Receipt printed').waitFor()
-  expect(await sales()).toBe(sold + 1)
-  expect(printer.jobs).toHaveLength(jobs + 1)
-
-  // Another customer buys the same.
-  await scan(page, strip)
-  await press(page, 'F1', '60', 'Enter')
-  await expect.poll(sales).toBe(sold + 2)
-  await done().getByText('Receipt printed').waitFor()
-  await pc.core.execute({ type: 'setPharmacySettings', receiptPrinting: 'asked' })
 })
 
 test('a customer is added and buys on credit; over the limit a manager is asked; a scan picks nobody', async () => {
@@ -273,13 +251,14 @@ test('what is typed after too little money takes its place', async () => {
 })
 
 test('F3 pressed again, or Enter before anybody can have read the names, charges nobody', async () => {
+  await pc.core.execute({ type: 'addCreditAccount', name: 'Akosua' })
   await scan(page, strip)
   await press(page, 'F3', 'Enter')
   await untilRead(page)
   await press(page, 'F3')
   await hears('Pick an account')
-  await press(page, 'efua', 'Enter')
-  await done().getByText('Efua now owes GHS 100.00').waitFor()
+  await press(page, 'akos', 'Enter')
+  await done().getByText('Akosua now owes GHS 50.00').waitFor()
 })
 
 test('a customer whom another PC has added first is there to be picked', async () => {
@@ -352,18 +331,15 @@ test('with the printer off the sale stands, and says what is missing', async () 
   await done().getByText('The printer didn’t answer.').waitFor()
   await done().getByRole('button', { name: 'Try again' }).waitFor()
   expect(await lastSale()).toMatchObject({ cash: 5000 })
+  await plugInPrinter()
 })
 
 test('a till whose drawer opens at the second try goes on with Enter', async () => {
-  await pc.core.execute({ type: 'closeTillSession', countedCash: 0 })
-  await page.reload()
-  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
-  await press(page, 'Enter', '4071', 'Enter')
-  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
+  await closeTill()
+  await printer.switchOff()
   await press(page, '200', 'Enter')
   await page.getByRole('button', { name: 'Carry on' }).waitFor()
-  printer = await openReceiptPrinter()
-  await setUpPrinter()
+  await plugInPrinter()
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.getByText('Drawer opened.').waitFor()
   await press(page, 'Enter')
@@ -371,11 +347,7 @@ test('a till whose drawer opens at the second try goes on with Enter', async () 
 })
 
 test('a till is open though the printer hangs, and whoever opened it carries on', async () => {
-  await pc.core.execute({ type: 'closeTillSession', countedCash: 0 })
-  await page.reload()
-  await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
-  await press(page, 'Enter', '4071', 'Enter')
-  await page.getByRole('heading', { name: 'Open the till' }).waitFor()
+  await closeTill()
   printer.habits.jammed = true
   const testPrint: HardwareRequest = { type: 'testPrint' }
   await page.evaluate(request => corvessaWriter.call({ kind: 'hardware', request }), testPrint)
@@ -386,14 +358,14 @@ test('a till is open though the printer hangs, and whoever opened it carries on'
   printer.habits.jammed = false
 })
 
-test('in the foot of the basket a note that is tapped pays at once', async () => {
-  await pc.core.execute({
-    type: 'setPharmacySettings',
-    paymentLayout: 'inline',
-    requirePharmacistForClassA: false,
-  })
+const payInTheFoot = async () => {
+  await pc.core.execute({ type: 'setPharmacySettings', paymentLayout: 'inline', requirePharmacistForClassA: false })
   await page.reload()
   await page.getByText('Tap a tile, type or scan').waitFor()
+}
+
+test('in the foot of the basket a note that is tapped pays at once', async () => {
+  await payInTheFoot()
   await scan(page, strip)
   await page.getByText('1 line').waitFor()
   await expectUsableHere()
@@ -418,6 +390,7 @@ test('in the foot of the basket a note that is tapped pays at once', async () =>
 })
 
 test('whoever goes back to the basket’s lines from its foot types no cash, and what was paid already stays', async () => {
+  await payInTheFoot()
   const basket = page.getByRole('complementary', { name: 'Basket' })
   await scan(page, strip)
   await basket.getByText('1 line').waitFor()

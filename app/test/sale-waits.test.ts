@@ -5,7 +5,7 @@ import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
 import { expectUsable, press, scan, untilRead } from './counter.ts'
-import { openBrowser, openCounterPage } from './plain-page.ts'
+import { nameOf, openBrowser, openCounterPage } from './plain-page.ts'
 
 type Command = Parameters<StaffedPc['core']['execute']>[0]
 type Query = Parameters<StaffedPc['core']['query']>[0]
@@ -343,6 +343,33 @@ test('a press picks nobody of the name before, however late those of the name ju
   expect(await sales()).toEqual([])
   await confirm.click()
   await page.getByText('Zed Clinic now owes GHS 2.50').waitFor()
+})
+
+test('a sale whose answer was lost is completed again: there is one, and its receipt prints once', async () => {
+  let lost = false
+  const printed: string[] = []
+  const page = await openSale((request, answer) => {
+    if (request.kind === 'hardware' && request.request.type === 'completed')
+      printed.push(JSON.stringify(request.request.receipt))
+    if (nameOf(request) !== 'recordSale' || lost) return answer
+    lost = true
+    throw new Error('The writer went away.')
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await press(page, 'F1', '60', 'Enter')
+  await page.getByRole('alert').filter({ hasText: "The Sale couldn't be completed. Please try again." }).waitFor()
+  expect(await sales()).toHaveLength(1)
+  expect(printed).toEqual([])
+  await page.getByRole('button', { name: 'Complete sale' }).click()
+  await page.getByText('GHS 57.50').first().waitFor()
+  expect(await sales()).toHaveLength(1)
+
+  // Another customer buys the same.
+  await scan(page, barcodeOf('Paracetamol'))
+  await press(page, 'F1', '60', 'Enter')
+  await expect.poll(async () => (await sales()).length).toBe(2)
+  const receipts = (await sales()).map(({ saleId }) => JSON.stringify({ kind: 'sale', saleId }))
+  await expect.poll(() => printed).toEqual(receipts.toReversed())
 })
 
 test('a receipt asked for by F7 prints, also when the next customer’s sale has begun before the printer answers', async () => {

@@ -6,6 +6,7 @@ import type { Browser } from 'playwright-core'
 import type { DeviceAnswer, DeviceCall, FirewallAsked, LanFirewall } from '../src/shared/device-setup.ts'
 import type { HardwareRequest } from '../src/shared/hardware.ts'
 import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
+import { openDrafts } from '../src/writer/drafts.ts'
 import { openExports } from '../src/writer/exports/exports.ts'
 import { openOpeningImport } from '../src/writer/opening-import/opening-import.ts'
 import { readWorkbook } from '../src/writer/opening-import/read-workbook.ts'
@@ -58,6 +59,7 @@ export const openToldPage = async (
     asked: [] as string[],
   }
   const exports = openExports({ core: pc.core, countryPack: ghanaCountryPack, pickFile: async () => told.saveTo })
+  const drafts = openDrafts(null, () => pc.core.query({ type: 'session' }))
   const openingImport = openOpeningImport({
     core: pc.core,
     ownRetirement: { check: () => {} },
@@ -80,6 +82,7 @@ export const openToldPage = async (
     if (request.kind === 'query') return pc.core.query(request.query as never)
     if (request.kind === 'time') return { now: pc.clock.now }
     if (request.kind === 'hardware') return told.says.hardware ?? told.hardware(request.request)
+    if (request.kind === 'draft') return told.says.draft ?? drafts.handle(request.request)
     if (request.kind === 'taxExport') return exports.requests.taxExport(request)
     if (request.kind === 'analyticsExport') return exports.requests.analyticsExport(request)
     if (request.kind === 'import' && !told.says.import) return openingImport.requests.import(request)
