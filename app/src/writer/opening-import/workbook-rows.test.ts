@@ -101,7 +101,7 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
   [
     'titles that others say better',
     [
-      ['Item', 'Description', 'Stock', 'Count', 'Price', 'Selling price'],
+      ['Item', 'Description', 'Stock', 'Count', 'Price', 'Sales price'],
       [1, 'Soap', 30, 3, 4, 5],
     ],
     [{ row: 2, name: 'Soap', quantity: 3, price: 5 }],
@@ -145,7 +145,7 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
       ['Product', 'Qty', 'Price', 'S/Price'],
       ['Soap', 3, 4, 5],
     ],
-    [{ row: 2, name: 'Soap', quantity: 3 }],
+    [{ row: 2, name: 'Soap', quantity: 3, price: 5 }],
   ],
   [
     'what it cost beside what it sells for, in letters',
@@ -153,7 +153,7 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
       ['Product', 'Qty', 'Price', 'S.P.'],
       ['Soap', 3, 4, 5],
     ],
-    [{ row: 2, name: 'Soap', quantity: 3 }],
+    [{ row: 2, name: 'Soap', quantity: 3, price: 5 }],
   ],
   [
     'what it sells for beside what a supplier asks',
@@ -182,7 +182,7 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
       [null, null, 'Cost', 'Selling'],
       ['Soap', 3, 4, 5],
     ],
-    [{ row: 3, name: 'Soap', quantity: 3, cost: 4 }],
+    [{ row: 3, name: 'Soap', quantity: 3, cost: 4, price: 5 }],
   ],
 ])('no price or number is taken from the wrong column of a sheet with %s', async ([, rows, read]) => {
   expect(await workbookRows(await saved({ rows }))).toEqual({ ok: true, rows: read })

@@ -18,7 +18,10 @@ const TITLES: Record<ImportColumn, string[]> = {
   expiry: ['expiry', 'expirydate', 'exp', 'expdate', 'expires', 'dateofexpiry', 'expiringdate', 'expirationdate'],
   batch: ['batchnumber', 'batch', 'batchno', 'lot', 'lotnumber', 'lotno'],
   cost: ['costperpack', 'cost', 'costprice', 'unitcost', 'buyingprice'],
-  price: ['sellingpriceperpack', 'sellingprice', 'price', 'retailprice', 'saleprice'],
+  price: [
+    ...['sellingpriceperpack', 'sellingprice', 'price', 'retailprice', 'saleprice'],
+    ...['salesprice', 'sellprice', 'selling', 'sprice', 'sp'],
+  ],
 }
 
 /**
@@ -28,7 +31,6 @@ const TITLES: Record<ImportColumn, string[]> = {
 const VAGUE = ['price', 'stock']
 /** Columns that are left out when two of the sheet's could be meant: the wrong one would bring a wrong price or stock. */
 const TELLING: readonly ImportColumn[] = ['price', 'quantity']
-const SELLS_FOR = ['sellingprice', 'sellprice', 'salesprice', 'saleprice', 'sprice', 'selling', 'sp']
 /** Columns that go on with the name. Without them, all strengths of a medicine would become one product. */
 const OF_THE_NAME = ['strength', 'dosage', 'form', 'dosageform', 'formulation', 'size']
 /** What a quantity's title may name. "Units" or "pcs" could be any pack. */
@@ -78,7 +80,7 @@ const titlesIn = (cells: Cells, below: readonly Cells[], next: number): Titles |
   const isUnclear = (column: ImportColumn, title: string) =>
     TELLING.includes(column) &&
     (own.indexOf(title) !== own.lastIndexOf(title) ||
-      (title === 'price' && own.some(other => SELLS_FOR.includes(other))))
+      (title === 'price' && own.some(other => other !== title && TITLES.price.includes(other))))
   const columns = new Map<ImportColumn, number>()
   for (const vague of [false, true]) {
     for (const [place, title] of own.entries()) {
