@@ -55,6 +55,8 @@ test('a batch is counted before it expires: found, counted and recorded without 
 test('packs that were sold before their delivery was recorded are said to be, checked or written off', async () => {
   const { page, pc } = counter
   const [zinc] = await stockShelves(pc, ['Zinc'], { quantity: 0 })
+  const none = [{ parts: [{ quantity: 0 }] }]
+  await pc.core.execute({ type: 'recordOpeningCount', stockItemId: zinc.stockItemId, batches: none })
   await sell(pc, [{ ...zinc, quantity: 3 }])
   const expiry = new Date(pc.clock.now + 30 * DAY_MS).toISOString().slice(0, 10)
   const lines = [{ ...zinc, quantity: 10, batchNumber: 'Z1', expiry, costPerPack: 300 }]

@@ -22,6 +22,7 @@ import { isPlainId, isWholeNumber, type Unchecked } from '../vocabulary/checks.t
 import { refuse } from '../vocabulary/refusal.ts'
 import type { Scope } from '../vocabulary/scope.ts'
 import { batchesHeld, moveBatches } from './counts/count-settling.ts'
+import { isCounted } from './counts/counted-stock-items.ts'
 import { readHeld } from './stock-movements.ts'
 
 type StockAdjustment = Extract<ProtectedAction, { kind: 'stockAdjustment' }>
@@ -82,11 +83,14 @@ export const openStockAdjustments = ({ scope, ids, writeAs, approvals }: StockAd
  *
  * Of several batches that hold stock, it is the one sold first that shows them, unless it had expired when they were sold: then
  * it is the next.
+ *
+ * Before its first count, what a stock item sold from no batch was old stock, of which there never was a delivery.
  */
 const readSoldBefore = async (
   trx: Transaction,
   { stockItemId, batchId, quantity }: StockAdjustment,
 ): Promise<number> => {
+  if (!(await isCounted(trx, stockItemId))) return 0
   const { batches, unbatched } = await batchesHeld(trx, await readHeld(trx, stockItemId))
   const place = batches.findIndex(batch => batch.batchId === batchId)
   const [batch, soldFirst] = [batches[place], batches[place - 1]]

@@ -131,6 +131,7 @@ test('what is damaged is written off its batch as approved, down to nothing', as
 test('what was sold before its delivery was recorded is not lost again when all that its batch shows is written off', async () => {
   const [gauze] = await stockShelves(pc, ['Gauze'], { quantity: 0 })
   const { stockItemId } = gauze
+  await core.execute({ type: 'recordOpeningCount', stockItemId, batches: [loose(0)] })
   const deliver = async (quantity: number, expiry: string) => {
     const lines = [{ ...gauze, quantity, batchNumber: 'B1', expiry, costPerPack: 300 }]
     const { batchIds } = await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: expiry, lines })
@@ -156,4 +157,18 @@ test('what was sold before its delivery was recorded is not lost again when all 
   }
   const { rows } = await core.query({ type: 'exceptions', kind: 'stockAdjustment' })
   expect(rows.map(({ count }) => count)).toEqual([80, 20, 40, 100])
+})
+
+test('old stock that was sold before anybody counted it is no late delivery: all that expired is lost', async () => {
+  const [gauze] = await stockShelves(pc, ['Gauze'], { quantity: 0 })
+  const { stockItemId } = gauze
+  await openTill(pc)
+  await sell(pc, [{ ...gauze, quantity: 6 }])
+  const lines = [{ ...gauze, quantity: 4, batchNumber: 'B1', expiry: '2026-09-05', costPerPack: 300 }]
+  const { batchIds } = await core.execute({ type: 'recordDelivery', supplierInvoiceNumber: '1', lines })
+  pc.clock.now += 10 * 24 * 60 * 60 * 1000
+  const writeOff = { stockItemId, batchId: batchIds[0]!, quantity: 40 }
+  const approvalId = await pc.approve({ kind: 'stockAdjustment', ...writeOff })
+  expect(await core.execute({ type: 'adjustStock', ...writeOff, approvalId })).toMatchObject({ soldBefore: 0 })
+  expect(await core.query({ type: 'stockItemQuantity', stockItemId })).toBe(-60)
 })
