@@ -245,15 +245,36 @@ test('who signed in while the writer could not say so is asked again', async () 
 
 test('a registered PC waits for its staff, and then asks who is there', async () => {
   let arrived = false
+  let others: object[] = []
   const page = await openCounterPage(browser, {
     status: ready,
     answer: request =>
-      ({ staff: arrived ? staff : [], roles: [], session: null, ownChain: { state: 'checking' } })[nameOf(request)],
+      ({
+        staff: arrived ? staff : [],
+        roles: [],
+        session: null,
+        ownChain: { state: 'checking' },
+        joining: { done: 40, of: 200, isDiskFull: false },
+        pcs: { registered: true, pcs: [{ thisPc: true, on: true }, ...others], retired: [], checkedAt: 0 },
+      })[nameOf(request)],
   })
   await page.getByRole('heading', { name: 'This PC is registered' }).waitFor()
   await page.getByText('Signing in may take a few seconds while it does.').waitFor()
   await expectUsable(page)
+
+  await page.clock.install()
+  await page.reload()
+  const alone = page.getByText('None of the Pharmacy’s other PCs is reached.')
+  await page.getByRole('progressbar').waitFor()
+  expect(await alone.count()).toBe(0)
+  await page.clock.fastForward(10_000)
+  await alone.waitFor()
+  await expectUsable(page)
+  others = [{ thisPc: false, on: true }]
+  await page.clock.fastForward(10_000)
+  await alone.waitFor({ state: 'detached' })
   arrived = true
+  await page.clock.fastForward(10_000)
   await page.getByRole('button', { name: 'Ama Mensah' }).waitFor()
 })
 
