@@ -2,24 +2,18 @@
  * `npm run installer` makes `dist/installer/Corvessa Setup {version}.exe` and beside it `latest.json`, by which the cloud
  * offers it as an update. It runs on Linux; scripts/installer/settings.ts says what it takes from the environment.
  */
-import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { releaseMessage, UPDATE_CHANNEL } from '@corvessa/app/release'
 import { signerOf } from '@corvessa/sync'
 import { buildInstaller } from './installer/build-installer.ts'
+import { needTools } from './installer/needed-tools.ts'
 import { settingsFrom } from './installer/settings.ts'
 
 const { releaseKeys, releaseSigningKey, certificate } = settingsFrom(process.env)
 
-const tools = { makensis: 'nsis', ...(certificate && { osslsigncode: 'osslsigncode' }) }
-const missing = Object.entries(tools).filter(([tool]) => spawnSync(tool, ['-VERSION']).error)
-if (missing.length > 0) {
-  for (const [tool, packaged] of missing)
-    console.error(`${tool} is missing: on Debian, apt install ${packaged} brings it.`)
-  process.exit(1)
-}
+needTools({ makensis: 'nsis', ...(certificate && { osslsigncode: 'osslsigncode' }) })
 
 const root = path.join(import.meta.dirname, '..')
 const { version }: { version: string } = JSON.parse(readFileSync(path.join(root, 'app/package.json'), 'utf8'))
