@@ -2,7 +2,7 @@
  * `npm run sales` types 300 random sales at the counter's page: each must be on record as it was typed. With a seed it types
  * the three of that seed again; `new 20` are those of 20 new seeds. A sale that came out otherwise is shown with its keys.
  */
-import { openBrowser } from '@corvessa/app/counter-page'
+import { openBrowser } from '@corvessa/testing/counter-page'
 import { typeRandomSales } from '@corvessa/testing/random-sales'
 import { ensureBrowser } from './browser.ts'
 import buildPage from './build-page.ts'

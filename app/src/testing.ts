@@ -9,6 +9,8 @@ import { writeSealedFile } from './main/sealed-file.ts'
 import { openWriter, type Writer, type WriterDeps } from './writer/open-writer.ts'
 import { scryptPinHasher } from './writer/pin-hashing.ts'
 
+export { NOT_REGISTERED } from './shared/backups.ts'
+export type { DeviceAnswer, DeviceCall, DeviceStatus, LanAnswer, LanCall } from './shared/device-setup.ts'
 export {
   IMPORT_SORTS,
   type OpeningImportAnswer,
@@ -16,6 +18,7 @@ export {
   type OpeningImportType,
 } from './shared/opening-import.ts'
 export { purchaseOrderTextWords, purchaseOrderWords, receiptWords } from './shared/paper-words.ts'
+export type { RequestKind, WriterRequest, WriterResult } from './shared/writer-requests.ts'
 export { openOwnBackups } from './writer/backups/own-backups.ts'
 export { openRecoveries } from './writer/backups/recoveries.ts'
 export { openDemoClock, openDemoTimeKey } from './writer/demo/demo-clock.ts'
@@ -30,6 +33,9 @@ export { scryptPinHasher }
 
 /** The file that starts the program. */
 export const program = path.join(import.meta.dirname, 'main/main.ts')
+
+/** The folder of the built page. */
+export const builtPage = path.join(import.meta.dirname, '../dist/page')
 
 const deviceFile = (userData: string) => path.join(userData, 'device.sealed')
 

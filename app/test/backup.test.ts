@@ -1,9 +1,10 @@
 /** What a counter is told of its backup, and does about it, by keyboard. */
+
+import { nameOf, openBrowser, openCounterPage, owner, ready } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type BackupExported, type BackupStatus, NOT_REGISTERED } from '../src/shared/backups.ts'
 import { expectUsableInEveryWindow, press } from './counter.ts'
-import { nameOf, openBrowser, openCounterPage, owner, ready } from './plain-page.ts'
 
 const DAY_MS = 86_400_000
 const now = Date.now()

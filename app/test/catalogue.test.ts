@@ -1,10 +1,10 @@
 /** Products, groups, prices and changes of the catalogue, by somebody who never waits while each answer takes its time. */
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { chanceOf, makeCatalogue } from '@corvessa/testing'
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Browser, Locator } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press, scan, untilRead } from './counter.ts'
-import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
 let browser: Browser

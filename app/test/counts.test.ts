@@ -1,9 +1,9 @@
 /** Counting the shelves by scanner and keyboard, while the records take their time. */
 import { gtinOf, openStaffedPcs, openTill, type StaffedPc, sell, stockShelves } from '@corvessa/testing'
+import { nameOf, openBrowser, openCounterPage } from '@corvessa/testing/counter-page'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press, scan, untilRead } from './counter.ts'
-import { nameOf, openBrowser, openCounterPage } from './plain-page.ts'
 
 const GOODS = Array.from({ length: 60 }, (_, at) => `Soap ${at + 1}`)
 

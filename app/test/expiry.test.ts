@@ -1,9 +1,9 @@
 /** Stock is checked, put right and taken off before and after it expires, while the records take their time. */
 import { gtinOf, sell, stockShelves } from '@corvessa/testing'
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press } from './counter.ts'
-import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
 const DAY_MS = 86_400_000

@@ -2,10 +2,10 @@
  * Lists that can't be read for a moment, of customers, pharmacists or products: nobody is turned away for it, or added twice.
  */
 import { sell } from '@corvessa/testing'
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectUsable, press, untilRead } from './counter.ts'
-import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
 let browser: Browser

@@ -1,10 +1,10 @@
 /** Goods come in, are ordered and paid for, by somebody who never waits while each answer takes its time. */
 import { gtinOf, stockShelves } from '@corvessa/testing'
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press, scan, untilRead } from './counter.ts'
 import { askWriter } from './page-core.ts'
-import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
 let browser: Browser

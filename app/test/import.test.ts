@@ -2,12 +2,12 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { RunningProgram } from '@corvessa/testing/program'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, placeOf, press, startCounter, untilRead } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
-import { openBrowser } from './plain-page.ts'
 import { type StockRow, writeStockWorkbook } from './stock-workbook.ts'
 import { openToldPage } from './told-page.ts'
 

@@ -1,8 +1,9 @@
 /** The owner sets up this counter's printer, drawer and scanner, and looks after the pharmacy's PCs. */
+
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { expectUsableInEveryWindow, press, scan } from './counter.ts'
-import { openBrowser } from './plain-page.ts'
 import { plugIn } from './plugged-in.ts'
 import { THREE_PCS } from './three-pcs.ts'
 import { openToldPage } from './told-page.ts'

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { openBrowser, pageAddress, showPage } from '@corvessa/testing/counter-page'
 import { expect, test } from 'vitest'
 import type { DeviceStatus } from '../src/shared/device-setup.ts'
-import { openBrowser, pageAddress, showPage } from './plain-page.ts'
 
 test('while the records open the window says so, and how far they are worked out anew, and then no longer', async () => {
   const browser = await openBrowser()

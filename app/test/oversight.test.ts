@@ -1,10 +1,11 @@
 /** An owner looks through what happened in the pharmacy. */
+
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { NOT_REGISTERED } from '../src/shared/backups.ts'
 import { expectUsableInEveryWindow, holdDown, press, untilRead } from './counter.ts'
 import { openEventfulPharmacy } from './eventful-pharmacy.ts'
-import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
 let browser: Browser

@@ -1,9 +1,9 @@
+import { nameOf, openBrowser, openCounterPage, owner, ready } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DeviceStatus } from '../src/shared/device-setup.ts'
 import type { OwnChainView } from '../src/shared/writer-requests.ts'
 import { expectUsable, press, scan, WINDOWS } from './counter.ts'
-import { nameOf, openBrowser, openCounterPage, owner, ready } from './plain-page.ts'
 
 let browser: Browser
 

@@ -1,10 +1,10 @@
 /** The owner runs the pharmacy: who works here, what they may do, and how it works. */
 import { exchange, openStaffedPcs, type StaffedPc } from '@corvessa/testing'
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { PcList } from '../src/shared/writer-requests.ts'
 import { expectUsableInEveryWindow, press } from './counter.ts'
-import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
 let browser: Browser

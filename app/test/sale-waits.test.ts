@@ -1,11 +1,11 @@
 /** Selling while the records take their time, or know something else by now than the page does. */
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
 import { chanceOf, openStaffedPcs, openTill, type StaffedPc, sell } from '@corvessa/testing'
+import { nameOf, openBrowser, openCounterPage } from '@corvessa/testing/counter-page'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
 import { expectUsable, press, scan, untilRead } from './counter.ts'
-import { nameOf, openBrowser, openCounterPage } from './plain-page.ts'
 
 type Command = Parameters<StaffedPc['core']['execute']>[0]
 type Query = Parameters<StaffedPc['core']['query']>[0]

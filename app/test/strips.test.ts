@@ -1,9 +1,10 @@
 /** What the counter is told of its PC's background work, and how it answers, by keyboard. */
+
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { UpdateView } from '../src/shared/updates.ts'
 import { expectUsable, press, untilRead } from './counter.ts'
-import { openBrowser } from './plain-page.ts'
 import { openToldPage } from './told-page.ts'
 
 let browser: Browser

@@ -2,6 +2,7 @@
 import { ghanaCountryPack } from '@corvessa/country-pack-ghana'
 import { DomainError } from '@corvessa/domain-core'
 import { openStaffedPcs, openTill, type StaffedPc, stockShelves } from '@corvessa/testing'
+import { nameOf, openCounterPage } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import type { DeviceAnswer, DeviceCall, FirewallAsked, LanFirewall } from '../src/shared/device-setup.ts'
 import type { HardwareRequest } from '../src/shared/hardware.ts'
@@ -10,7 +11,6 @@ import { openDrafts } from '../src/writer/drafts.ts'
 import { openExports } from '../src/writer/exports/exports.ts'
 import { openOpeningImport } from '../src/writer/opening-import/opening-import.ts'
 import { readWorkbook } from '../src/writer/opening-import/read-workbook.ts'
-import { nameOf, openCounterPage } from './plain-page.ts'
 
 type Said = { [Kind in RequestKind]?: WriterResult<Kind> }
 

@@ -3,10 +3,10 @@
  * before. Each form that records a number is tried after each of that.
  */
 import { gtinOf, openStaffedPcs, openTill, type StaffedPc, sell } from '@corvessa/testing'
+import { openBrowser, openCounterPage } from '@corvessa/testing/counter-page'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { press, scan, untilRead } from './counter.ts'
-import { openBrowser, openCounterPage } from './plain-page.ts'
 
 let browser: Browser
 let pc: StaffedPc

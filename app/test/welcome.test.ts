@@ -1,8 +1,8 @@
+import { openBrowser, openCounterPage } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DeviceAnswer, DeviceCall, DeviceStatus, ReplaceOrAdd } from '../src/shared/device-setup.ts'
 import { expectUsableInEveryWindow, press, scan } from './counter.ts'
-import { openBrowser, openCounterPage } from './plain-page.ts'
 
 let browser: Browser
 

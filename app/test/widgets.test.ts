@@ -1,9 +1,9 @@
 import path from 'node:path'
+import { openBrowser, pageAddress, showPage } from '@corvessa/testing/counter-page'
 import type { Browser, Page } from 'playwright-core'
 import { build } from 'vite'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { expectUsable, holdDown, placeOf, press, scan, untilRead } from './counter.ts'
-import { openBrowser, pageAddress, showPage } from './plain-page.ts'
 
 const files = new Map<string, string | Buffer>()
 let browser: Browser

@@ -1,6 +1,6 @@
+import { nameOf, openBrowser, openCounterPage, owner, ready } from '@corvessa/testing/counter-page'
 import type { Walk } from '@corvessa/testing/walk'
 import { press } from '../../../../test/counter.ts'
-import { nameOf, openBrowser, openCounterPage, owner, ready } from '../../../../test/plain-page.ts'
 import { type BackupStatus, NOT_REGISTERED } from '../../../shared/backups.ts'
 import type { WriterRequest } from '../../../shared/writer-requests.ts'
 

@@ -1,5 +1,5 @@
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Walk } from '@corvessa/testing/walk'
-import { openBrowser } from '../../../../test/plain-page.ts'
 import { openToldPage } from '../../../../test/told-page.ts'
 import { NOT_REGISTERED } from '../../../shared/backups.ts'
 import type { UpdateView } from '../../../shared/updates.ts'

@@ -1,7 +1,7 @@
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Walk } from '@corvessa/testing/walk'
 import { press } from '../../../../../test/counter.ts'
 import { openEventfulPharmacy } from '../../../../../test/eventful-pharmacy.ts'
-import { openBrowser } from '../../../../../test/plain-page.ts'
 import { openToldPage } from '../../../../../test/told-page.ts'
 
 export const walk: Walk = {

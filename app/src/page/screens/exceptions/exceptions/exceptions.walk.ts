@@ -1,7 +1,7 @@
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Walk } from '@corvessa/testing/walk'
 import { bringIntoSight, press } from '../../../../../test/counter.ts'
 import { openEventfulPharmacy } from '../../../../../test/eventful-pharmacy.ts'
-import { openBrowser } from '../../../../../test/plain-page.ts'
 import { openToldPage } from '../../../../../test/told-page.ts'
 
 /** In a pharmacy of two PCs, one of which is lost. The test makes their records, since one running program can't. */

@@ -1,6 +1,6 @@
+import { openBrowser } from '@corvessa/testing/counter-page'
 import type { Walk } from '@corvessa/testing/walk'
 import { bringIntoSight, press, scan } from '../../../../../test/counter.ts'
-import { openBrowser } from '../../../../../test/plain-page.ts'
 import { plugIn } from '../../../../../test/plugged-in.ts'
 import { openToldPage } from '../../../../../test/told-page.ts'
 

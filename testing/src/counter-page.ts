@@ -4,13 +4,22 @@
  */
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import {
+  builtPage,
+  type DeviceAnswer,
+  type DeviceCall,
+  type DeviceStatus,
+  type LanAnswer,
+  type LanCall,
+  NOT_REGISTERED,
+  type RequestKind,
+  type WriterRequest,
+  type WriterResult,
+} from '@corvessa/app/testing'
 import { DomainError } from '@corvessa/domain-core'
 import { PERMISSIONS } from '@corvessa/domain-core/rules'
 import { findBrowser } from '@corvessa/shell'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { NOT_REGISTERED } from '../src/shared/backups.ts'
-import type { DeviceAnswer, DeviceCall, DeviceStatus, LanAnswer, LanCall } from '../src/shared/device-setup.ts'
-import type { RequestKind, WriterRequest, WriterResult } from '../src/shared/writer-requests.ts'
 
 const ADDRESS = 'https://corvessa.invalid'
 const TYPES: Record<string, string> = {
@@ -64,8 +73,7 @@ export const openCounterPage = async (
   browser: Browser,
   { status, answer, setUp, notReaching = () => false, firewall = firewallQuiet }: StandIns,
 ): Promise<Page> => {
-  const built = path.join(import.meta.dirname, '../dist/page')
-  const page = await showPage(browser, file => readFile(path.join(built, file)))
+  const page = await showPage(browser, file => readFile(path.join(builtPage, file)))
   await page.exposeFunction('askTest', async (request: WriterRequest) => {
     try {
       const result = await answer(request)
