@@ -50,8 +50,9 @@ export type { RecordSale } from './selling/sales/sale-recording.ts'
 export { buyerNameOf, isBlank, MOMO_REFERENCE_MAX, TIN_MAX, tinOf } from './selling/sales/sale-texts.ts'
 export type { LineEntered } from './selling/sales/sales.ts'
 export type { NewDelivery } from './stock/deliveries.ts'
-export { cellText, newPackName, rowNameKey } from './stock/opening-import/cell-text.ts'
+export { cellText, rowNameKey } from './stock/opening-import/cell-text.ts'
 export { IMPORT_COLUMNS, type ImportColumn } from './stock/opening-import/import-records.ts'
+export { lacksPackSizes, looseUnit, newPackName } from './stock/opening-import/row-packs.ts'
 export type { NewPurchaseOrder } from './stock/orders/purchase-orders.ts'
 export {
   PURCHASE_ORDER_NOTE_MAX,

@@ -1,5 +1,6 @@
 /** Messages between the page and the writer about a workbook that becomes opening stock. */
 import type { ImportOutcome, OpeningImportMatch } from '@corvessa/domain-core'
+import { looseUnit } from '@corvessa/domain-core/rules'
 
 export const IMPORT_BYTES_MAX = 20 * 1024 * 1024
 export const IMPORT_UNZIPPED_BYTES_MAX = 16 * 1024 * 1024
@@ -48,12 +49,13 @@ export interface ImportState {
  * What is wrong with a row beside the others of its product.
  * - "leftBehind": it can't be read, but others go in. Then their product is counted, and takes no more rows.
  * - "clashing": it gives another size than the first row of its pack. Only new products take their packs from the rows.
+ * - "unsized": the rows of a new product count it in several packs, and don't say what these hold.
  * - "lacking": the product isn't sold here yet, and none of its rows gives a price.
  * - "differing": the product isn't sold here yet, and the price isn't that of the first row of its pack, which counts.
  *
  * Only the last of them goes in.
  */
-export const ROW_FAULTS = ['leftBehind', 'clashing', 'lacking', 'differing'] as const
+export const ROW_FAULTS = ['leftBehind', 'clashing', 'unsized', 'lacking', 'differing'] as const
 export type RowFault = (typeof ROW_FAULTS)[number]
 
 export interface ImportRowView {
@@ -106,6 +108,14 @@ export const chosenPack = ({ match, choice }: Matched): string | null => {
   if (choice?.kind !== 'product') return null
   const candidate = match.candidates.find(({ productId }) => productId === choice.productId)
   return choice.packLevel ?? candidate?.packLevel ?? null
+}
+
+/** Whether the row counts single units of a product that is sold in packs alone. Its price and cost are then no pack's. */
+export const countsLoose = (row: Matched): boolean => {
+  const { match, choice } = row
+  if (choice?.kind !== 'product') return false
+  const candidate = match.candidates.find(({ productId }) => productId === choice.productId)
+  return candidate !== undefined && chosenPack(row) === looseUnit(candidate)
 }
 
 /** Whether a person has to decide about the row before the import. */

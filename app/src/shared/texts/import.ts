@@ -122,6 +122,7 @@ export const openingImport = {
   'import.status.skipped': 'Left out',
   'import.status.new': 'New product',
   'import.status.clashing': 'Other pack size',
+  'import.status.unsized': 'Pack size?',
   'import.status.lacking': 'No price',
   'import.status.differing': 'Other price',
   'import.status.invalid': 'Can’t read',
@@ -141,6 +142,7 @@ export const openingImport = {
   'import.problem.pickPack': 'Its pack isn’t one of the product’s: say which pack the quantity is in.',
   'import.problem.needsPrice': 'This pharmacy doesn’t sell this product yet, and no row of it gives a selling price.',
   'import.problem.packClash': 'Another row gives this new product’s pack a different number of units.',
+  'import.problem.unsized': 'Its rows count it in several packs, and don’t say how many units each one holds.',
   'import.problem.isTotal': 'This looks like the list’s total and no product: leave it out, unless it is one.',
   'import.problem.repeated':
     'Row {row} says exactly the same: leave this one out, unless there is twice as much on the shelf.',
@@ -180,6 +182,10 @@ export const openingImport = {
     'Other rows of this product count it without this one, and a product is counted only once.',
   'import.faultHint.clashing':
     'A row above says that this product’s pack holds another number of units. Give each size its own “Pack” in the workbook, or this row won’t import.',
+  'import.faultHint.unsized':
+    'This new product’s rows count it in several packs. Give each its “Units per pack” in the workbook, or these rows won’t import.',
+  'import.faultHint.loose':
+    'This product isn’t sold by the {unit}: give its quantity and price in packs in the workbook, or this row won’t import.',
   'import.faultHint.lacking':
     'This product isn’t sold here yet: give a selling price in the workbook (on this row or another of the product’s), or this row won’t import.',
   'import.faultHint.differing':
@@ -193,6 +199,8 @@ export const openingImport = {
     '{count} rows can’t go in: their pack has another size than in the product’s first row. Correct them first.',
   'import.bar.clashingOne':
     '1 row can’t go in: its pack has another size than in the product’s first row. Correct it first.',
+  'import.bar.unsized': '{count} rows can’t go in: they don’t say how many units their packs hold.',
+  'import.bar.unsizedOne': '1 row can’t go in: it doesn’t say how many units its pack holds.',
   'import.bar.lacking': '{count} rows can’t go in: they have no “Selling price per pack”.',
   'import.bar.lackingOne': '1 row can’t go in: it has no “Selling price per pack”.',
   'import.bar.differing': '{count} rows give another price than their product’s first row, which stands.',
@@ -204,6 +212,7 @@ export const openingImport = {
   'import.unread.sheets':
     'Sheets not read: {names}. Copy their rows below the first list, titles and all: a product is counted only once.',
   'import.unread.columns': 'Columns not read: {names}. If one matters, give it its title from the template.',
+  'import.unread.ofThePack': '{column} (needs a quantity in packs)',
   'import.unread.untitled': '{column} (it has no title)',
   'import.bar.done': 'Imported. Check the rows not imported, then finish.',
   'import.run': 'Import {count} rows',

@@ -156,7 +156,7 @@ test('a row without a price isn’t ready to go in, and one with another price t
   ]
   const state = await choose(rows)
   expect(state).toMatchObject({ counts: { toConfirm: 1, problems: 1 }, toImport: 4 })
-  expect(state.faults).toEqual({ leftBehind: 0, clashing: 0, lacking: 1, differing: 1 })
+  expect(state.faults).toEqual({ leftBehind: 0, clashing: 0, unsized: 0, lacking: 1, differing: 1 })
   expect(await listed({ filter: 'problems' })).toEqual([2])
   // The row with the total becomes a product unless somebody skips it.
   await ask('chooseForRow', { row: 7, choice: { kind: 'skip' } })
@@ -177,6 +177,23 @@ test('rows that would be shut out by others of their product are told of before 
   await ask('chooseForRow', { row: 2, choice: { kind: 'skip' } })
   expect(await ask('importState')).toMatchObject({ faults: { leftBehind: 0 } })
   expect(await run()).toMatchObject({ counts: { imported: 2, notImported: 4 }, total: 2 })
+})
+
+test('a row may count single tablets, whose price is no pack’s, and packs without a size are asked for', async () => {
+  const productId = await addSoap()
+  const rows = [
+    { name: 'Ama’s soap', pack: 'tablets', quantity: 305 },
+    { name: 'Water', pack: 'carton' },
+    { name: 'Water', pack: 'bottle' },
+  ]
+  expect(await choose(rows)).toMatchObject({ faults: { unsized: 2, lacking: 0 }, toImport: 0 })
+  await ask('chooseForRow', { row: 2, choice: { kind: 'product', productId, packLevel: 'tablet' } })
+  expect(await ask('importState')).toMatchObject({ faults: { unsized: 2, lacking: 1 }, toImport: 0 })
+  await pc.core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'box', price: 5 }] })
+  await choose(rows)
+  await ask('chooseForRow', { row: 2, choice: { kind: 'product', productId, packLevel: 'tablet' } })
+  await run()
+  expect(await held()).toEqual([305])
 })
 
 test('the pack chosen for a row isn’t taken for one with another price', async () => {

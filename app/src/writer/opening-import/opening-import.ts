@@ -198,6 +198,7 @@ export const openOpeningImport = ({
       faults: {
         leftBehind: withFault('leftBehind'),
         clashing: withFault('clashing'),
+        unsized: withFault('unsized'),
         lacking: withFault('lacking'),
         differing: withFault('differing'),
       },

@@ -1,8 +1,9 @@
 /** The rows of a workbook while somebody checks them: the product that each stands for, and the rows that the list shows. */
 import { DomainError, type ImportOutcome, type OpeningImportMatch, type WorkbookRow } from '@corvessa/domain-core'
-import { cellText, newPackName, rowNameKey, standardWord } from '@corvessa/domain-core/rules'
+import { cellText, lacksPackSizes, looseUnit, newPackName, rowNameKey, standardWord } from '@corvessa/domain-core/rules'
 import {
   chosenPack,
+  countsLoose,
   IMPORT_FILTERS,
   IMPORT_SORTS,
   type ImportChoice,
@@ -50,11 +51,17 @@ export const findFaults = (rows: readonly ReviewRow[]): void => {
   for (const row of rows) row.fault = null
   const unsold = rows.filter(row => isWanted(row) && !isSoldHere(row))
   for (const product of Map.groupBy(unsold, productKey).values()) {
+    const added = product.flatMap(({ choice, match: { read } }) => (choice?.kind === 'new' && read ? [read] : []))
+    if (lacksPackSizes(added)) {
+      for (const row of product) row.fault = 'unsized'
+      continue
+    }
     const packs = new Map<string, { size: number; price: number | null }>()
     for (const row of product) {
       const { read } = row.match
       if (!read) continue
-      const { unitsPerPack, price } = read
+      const { unitsPerPack } = read
+      const price = countsLoose(row) ? null : read.price
       const name = standardWord(chosenPack(row) ?? newPackName(read))
       const size = row.choice?.kind === 'new' ? (unitsPerPack ?? 1) : 0
       const pack = packs.get(name) ?? { size, price }
@@ -210,7 +217,8 @@ const requireOffered = (row: ReviewRow, choice: ImportChoice): void => {
     const candidate = candidateOf(row, choice.productId)
     const { packLevel } = choice
     if (!candidate || candidate.counted) throw cantChoose()
-    if (packLevel !== undefined && !candidate.packLevels.some(({ name }) => name === packLevel)) throw cantChoose()
+    const packs = [...candidate.packLevels.map(({ name }) => name), looseUnit(candidate)]
+    if (packLevel !== undefined && !packs.includes(packLevel)) throw cantChoose()
   } else if (choice.kind === 'new' && choice.another !== true && row.match.existingLocal !== null) {
     throw new DomainError('invalidImport', t('import.error.addAnother'))
   }

@@ -176,6 +176,14 @@ test.for<[what: string, rows: Cell[][], read: object[]]>([
     ],
   ],
   [
+    'single ones beside what a box holds and sells for',
+    [
+      ['Product', 'Pack', 'Pack size', 'Qty (tablets)', 'Price'],
+      ['Soap', 'box', 100, 300, 22],
+    ],
+    [{ row: 2, name: 'Soap', pack: 'tablets', quantity: 300 }],
+  ],
+  [
     'titles that go on in the row below',
     [
       ['Product', 'Qty', 'Price', null],

@@ -3,7 +3,7 @@
  * at before all others.
  */
 import type { WorkbookCell, WorkbookRow } from '@corvessa/domain-core'
-import { cellText, type ImportColumn, normalisedText, standardWord } from '@corvessa/domain-core/rules'
+import { cellText, type ImportColumn, normalisedText } from '@corvessa/domain-core/rules'
 import readExcelFile from 'read-excel-file/universal'
 import {
   IMPORT_ROWS_MAX,
@@ -71,11 +71,7 @@ const rowsUnder = (first: Titles, sheet: readonly Cells[]): WorkbookRows => {
       const more = titles.ofTheName.map(place => cells[place])
       row.name = wholeName(row.name ?? null, more)
     }
-    if (titles.pack && (row.pack ?? null) === null) {
-      row.pack = titles.pack
-      // "Pack size" says how many are in a box. "Qty (tablets)" counts single ones.
-      if (/^(tablet|capsule)$/.test(standardWord(titles.pack))) delete row.unitsPerPack
-    }
+    if (titles.pack && (row.pack ?? null) === null) row.pack = titles.pack
     for (const [place, title] of titles.unread) if (!isEmpty(cells[place])) unread.add(title)
     // The file holds a text once, and any number of cells may show it.
     for (const cell of Object.values(row)) if (typeof cell === 'string') textLength += cell.length

@@ -31,10 +31,13 @@ const TITLES: Record<ImportColumn, string[]> = {
 const VAGUE = ['price', 'stock']
 /** Columns that are left out when two of the sheet's could be meant: the wrong one would bring a wrong price or stock. */
 const TELLING: readonly ImportColumn[] = ['price', 'quantity']
+/** What tells of a pack, and says nothing of the single ones in it. */
+const OF_THE_PACK: readonly ImportColumn[] = ['pack', 'unitsPerPack', 'cost', 'price']
 /** Columns that go on with the name. Without them, all strengths of a medicine would become one product. */
 const OF_THE_NAME = ['strength', 'dosage', 'form', 'dosageform', 'formulation', 'size']
+const SINGLE = ['tablet', 'capsule']
 /** What a quantity's title may name. "Units" or "pcs" could be any pack. */
-const COUNTED_IN = ['tablet', 'capsule', 'strip', 'bottle', 'box', 'tin', 'carton']
+const COUNTED_IN = [...SINGLE, 'strip', 'bottle', 'box', 'tin', 'carton']
 const KNOWN = new Set([...Object.values(TITLES).flat(), ...OF_THE_NAME])
 
 const titleKey = (cell: unknown): string =>
@@ -90,15 +93,20 @@ const titlesIn = (cells: Cells, below: readonly Cells[], next: number): Titles |
     }
   }
   if (!columns.has('name') || !columns.has('quantity')) return null
+  const pack = packIn(String(cells[columns.get('quantity')!]))
+  // Beside "Pack size", nobody can tell whether a price is a box's, or that of the single ones in "Qty (tablets)".
+  const isOfSingles = columns.has('unitsPerPack') && pack !== null && SINGLE.includes(standardWord(pack))
+  const ofThePack = isOfSingles ? OF_THE_PACK.flatMap(column => columns.get(column) ?? []) : []
+  if (isOfSingles) for (const column of OF_THE_PACK) columns.delete(column)
   const ofTheName = [...own.keys()].filter(place => OF_THE_NAME.includes(own[place]!))
   const read = new Set([...columns.values(), ...ofTheName])
   // Without a title, a column before the name has the rows' numbers. One behind it may have the strengths.
   const unread = [...titles.keys()].filter(place => !read.has(place) && (titles[place] || place > columns.get('name')!))
-  const calledAt = (place: number): [number, string] => [
-    place,
-    titles[place] ? String(cells[place]).trim() : t('import.unread.untitled', { column: letterOf(place) }),
-  ]
-  const pack = packIn(String(cells[columns.get('quantity')!]))
+  const calledAt = (place: number): [number, string] => {
+    if (!titles[place]) return [place, t('import.unread.untitled', { column: letterOf(place) })]
+    const column = String(cells[place]).trim()
+    return [place, ofThePack.includes(place) ? t('import.unread.ofThePack', { column }) : column]
+  }
   return { columns, ofTheName, pack, unread: new Map(unread.map(calledAt)), next }
 }
 

@@ -1,12 +1,11 @@
 /** Finds the pack of a product that a row of the workbook counts. */
 import { type PackLevel, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
-import { newPackName, rowNameKey } from './cell-text.ts'
+import { rowNameKey } from './cell-text.ts'
 import type { ImportRowRead } from './import-records.ts'
+import { newPackName, type PackRead } from './row-packs.ts'
 
 /** A pack's name without its plural "s". */
 const packKey = (name: string): string => name.trim().toLowerCase().replace(/e?s$/, '')
-
-type PackRead = Pick<ImportRowRead, 'pack' | 'unitsPerPack' | 'unit'>
 
 /**
  * The name of the pack that the row counts, or null where that isn't clear. What the row says goes before what its barcode

@@ -93,7 +93,15 @@ export interface ImportDecision {
 }
 
 export type OutcomeProblem =
-  ReadProblem | 'imported' | 'unknownProduct' | 'pickPack' | 'packClash' | 'needsPrice' | 'counted' | 'refused'
+  | ReadProblem
+  | 'imported'
+  | 'unknownProduct'
+  | 'pickPack'
+  | 'packClash'
+  | 'unsized'
+  | 'needsPrice'
+  | 'counted'
+  | 'refused'
 
 export interface ImportOutcome {
   row: number

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { newPackName } from './cell-text.ts'
 import { packLevelFor } from './import-packs.ts'
 import type { ImportRowRead, WorkbookCell, WorkbookRow } from './import-records.ts'
 import { readImportRow } from './import-rows.ts'
 import { nameConfidence, nameWords } from './name-likeness.ts'
+import { newPackName } from './row-packs.ts'
 
 const readRow = (cells: Partial<WorkbookRow>) =>
   readImportRow({ row: 2, name: 'Soap', quantity: 1, ...cells }, { code: 'GHS', minorUnitsPerMajorUnit: 100 })

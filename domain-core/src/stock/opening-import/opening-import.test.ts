@@ -170,6 +170,28 @@ test('the rows of one name become one product, each in its own pack', async () =
   expect(await held(pc)).toEqual([41])
 })
 
+test('a carton of which nobody says what it holds isn’t one bottle', async () => {
+  const water = { name: 'Water', pack: 'bottle', quantity: 7, price: 3 }
+  const carton = { name: 'Water', pack: 'carton', quantity: 3, price: 24 }
+  const unsized = { outcome: 'refused', problem: 'unsized' }
+  expect(await take(pc, [carton, water])).toMatchObject([unsized, unsized])
+  expect(await take(pc, [{ ...carton, unitsPerPack: 12 }, water])).toMatchObject([{ newProduct: true }, {}])
+  expect(await held(pc)).toEqual([43])
+})
+
+test('single tablets of what is sold in strips are counted as such, and their price is no strip’s', async () => {
+  const { productId } = listed('Paracetamol')
+  const tablets = { name: 'x', productId, packLevel: 'tablet', quantity: 305, cost: 0.1, price: 0.25, batch: 'B1' }
+  expect(await take(pc, [tablets])).toMatchObject([{ problem: 'needsPrice' }])
+  const strip = { name: 'x', productId, packLevel: 'strip', quantity: 0, price: 2 }
+  expect(await take(pc, [tablets, strip])).toMatchObject([{ outcome: 'imported' }, {}])
+  expect(await held(pc)).toEqual([305])
+  const [stocked] = await pc.core.query({ type: 'searchStockItems', text: 'para' })
+  expect(stocked!.prices).toEqual([{ packLevel: 'strip', price: 200 }])
+  const { batches } = await pc.core.query({ type: 'stockItemBatches', stockItemId: stocked!.stockItemId })
+  expect(batches).toMatchObject([{ batchNumber: 'B1', quantity: 305, costPerPack: null }])
+})
+
 test('one workbook counts once, at whichever PCs it is imported', async () => {
   const rows = [
     { name: 'Shea soap', pack: 'box', unitsPerPack: 12, quantity: 2, price: 90 },

@@ -16,19 +16,21 @@ import { type Hasher, idMadeOf } from '../../vocabulary/made-id.ts'
 import { DomainError, refuse } from '../../vocabulary/refusal.ts'
 import { isCounted } from '../counts/counted-stock-items.ts'
 import type { OpeningCountIn } from '../counts/opening-counts.ts'
-import { newPackName, rowNameKey } from './cell-text.ts'
+import { rowNameKey } from './cell-text.ts'
 import { type ImportMatchesDeps, openImportMatches } from './import-matches.ts'
 import { existingLocalFor, packLevelFor } from './import-packs.ts'
 import type { ImportDecision, ImportOutcome, ImportRowRead, OutcomeProblem, WorkbookRow } from './import-records.ts'
 import { readImportRow } from './import-rows.ts'
 import { checkedRows, importedRows, localByName, refuseUnlessCounts, requireImporter, STOCKS } from './known-rows.ts'
+import { lacksPackSizes, looseUnit, newPackName } from './row-packs.ts'
 
 const DECISIONS_MAX = 20_000
 
 interface GroupRow {
   row: number
   read: ImportRowRead
-  packLevel: string
+  /** Null when it counts single units, of which the product has no pack. */
+  packLevel: string | null
 }
 
 /** The rows of one product. */
@@ -95,11 +97,12 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
         if (!product) return 'unknownProduct'
         const { packLevels } = product
         const named = packLevels.find(({ name }) => name === decision.packLevel)
+        const isLoose = !named && decision.packLevel !== undefined && decision.packLevel === looseUnit(product)
         // If the product has lost the pack that was chosen, its only other one isn't taken instead.
         const isLost = typeof decision.packLevel === 'string' && !named && read.pack === null
         const packLevel = named?.name ?? (isLost ? null : packLevelFor(read, packLevels))
-        if (packLevel === null) return 'pickPack'
-        join(product.productId, known(product.productId), { row, read, packLevel })
+        if (packLevel === null && !isLoose) return 'pickPack'
+        join(product.productId, known(product.productId), { row, read, packLevel: isLoose ? null : packLevel })
         return null
       }
       const existing = addAnother ? null : existingLocalFor(own, read)
@@ -162,6 +165,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     const newProduct = group.productId === null && !(await findProduct(trx, scope, productId))
     const stocked = newProduct ? null : await stockItemFor(trx, scope, productId)
     if (stocked && (await isCounted(trx, stocked.stockItemId))) return refusedRows(group, 'counted')
+    if (newProduct && lacksPackSizes(rows.map(({ read }) => read))) return refusedRows(group, 'unsized')
     if (!stocked && prices.length === 0) return refusedRows(group, 'needsPrice')
     if (newProduct) await addLocalProductIn(add, actor, { productId, name, baseUnit, packLevels })
     const batches = rows.map(({ read: { quantity, batchNumber, expiry, costPerPack }, packLevel }) => ({
@@ -169,7 +173,8 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
       packLevel,
       batchNumber,
       expiry,
-      costPerPack,
+      // A batch is kept in a pack, and a single unit's cost isn't a pack's.
+      costPerPack: packLevel === null ? null : costPerPack,
     }))
     const source = { file, rows: rows.map(({ row }) => row) }
     await openingCountIn(trx, add, actor, { productId, prices, batches }, source)
@@ -250,7 +255,7 @@ const refusedRows = ({ rows }: ImportGroup, problem: OutcomeProblem, detail: str
 const firstPrices = (rows: readonly GroupRow[]): LevelPrice[] => {
   const prices = new Map<string, number>()
   for (const { packLevel, read } of rows) {
-    if (read.price !== null && !prices.has(packLevel)) prices.set(packLevel, read.price)
+    if (packLevel !== null && read.price !== null && !prices.has(packLevel)) prices.set(packLevel, read.price)
   }
   return [...prices].map(([packLevel, price]) => ({ packLevel, price }))
 }

@@ -1,6 +1,13 @@
-import { countedUnit } from '@corvessa/domain-core/rules'
+import { countedUnit, looseUnit } from '@corvessa/domain-core/rules'
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
-import { chosenPack, type ImportChoice, type ImportRowView, isImportable } from '../../../../shared/opening-import.ts'
+import {
+  chosenPack,
+  countsLoose,
+  type ImportChoice,
+  type ImportRowView,
+  isImportable,
+  type RowFault,
+} from '../../../../shared/opening-import.ts'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
@@ -50,11 +57,16 @@ export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRo
         )}
         {warning && <p className="warning">{warning}</p>}
         {isImportable(row) && <ProductChoice {...{ row, done, busy, onChoose }} />}
-        {row.fault && <p className="warning">{t(`import.faultHint.${row.fault}`)}</p>}
+        {row.fault && <p className="warning">{faultHint(row, row.fault)}</p>}
         {problem && <ErrorLine>{problem}</ErrorLine>}
       </section>
     </section>
   )
+}
+
+const faultHint = (row: ImportRowView, fault: RowFault): string => {
+  const isLoose = fault === 'lacking' && countsLoose(row)
+  return isLoose ? t('import.faultHint.loose', { unit: chosenPack(row) ?? '' }) : t(`import.faultHint.${fault}`)
 }
 
 type ProductChoiceProps = Pick<ImportRowDetailProps, 'row' | 'done' | 'busy' | 'onChoose'>
@@ -187,7 +199,9 @@ interface PackChoiceProps {
 }
 
 /** Asks which pack was counted. It gets the focus when a product was chosen whose pack isn't known. */
-const PackChoice = ({ candidate: { packLevels, baseUnit }, pack, disabled, onPick }: PackChoiceProps) => {
+const PackChoice = ({ candidate, pack, disabled, onPick }: PackChoiceProps) => {
+  const { packLevels, baseUnit } = candidate
+  const loose = looseUnit(candidate)
   const place = useRef<HTMLDivElement>(null)
   const [missing] = useState(pack === null)
   useLayoutEffect(() => {
@@ -202,7 +216,7 @@ const PackChoice = ({ candidate: { packLevels, baseUnit }, pack, disabled, onPic
       <ChipGroup
         label={t('import.whichPack')}
         value={pack ?? ''}
-        values={packLevels.map(({ name }) => name)}
+        values={[...packLevels.map(({ name }) => name), ...(loose === null ? [] : [loose])]}
         labelOf={name => {
           const units = packLevels.find(level => level.name === name)?.baseUnits ?? 1
           return t('import.packOf', { pack: name, units: formatCount(units), unit: countedUnit(baseUnit, units) })

@@ -33,6 +33,7 @@ const STATUS_LOOKS = {
   unsure: 'tag-warn',
   new: 'tag-line',
   clashing: 'tag-bad',
+  unsized: 'tag-bad',
   lacking: 'tag-bad',
   differing: 'tag-warn',
   invalid: 'tag-bad',
