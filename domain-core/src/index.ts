@@ -1,4 +1,5 @@
 export { type Core, type CoreDeps, DEVICE_ID_META, openDomainCore } from './core.ts'
+export { isDamaged } from './database/failure.ts'
 export { type PostgresClient, type PostgresPool, postgresDialect } from './database/postgres.ts'
 export type { SqliteConnection, SqliteStatement } from './database/sqlite.ts'
 export { reusingStatements, sqliteDialect } from './database/sqlite.ts'

@@ -6,8 +6,18 @@ import SqliteFile from 'better-sqlite3-multiple-ciphers'
  * itself until it is closed. The cipher is the library's own default, because files on every PC are written
  * with it.
  */
-export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.Database => {
-  const database = openWithKey(path, hexKey)
+export const openEncryptedDatabase = (path: string, hexKey: string): SqliteFile.Database =>
+  forRecording(openWithKey(path, hexKey))
+
+/** The same for records that may be damaged. If the list of their tables is, those that stand before the damage are there. */
+export const openDamagedDatabase = (path: string, hexKey: string): SqliteFile.Database =>
+  forRecording(openWithKey(path, hexKey, {}, readFirstOfDamaged))
+
+/** Only for reading. */
+export const lookIntoDamagedDatabase = (path: string, hexKey: string): SqliteFile.Database =>
+  openWithKey(path, hexKey, { readonly: true }, readFirstOfDamaged)
+
+const forRecording = (database: SqliteFile.Database): SqliteFile.Database => {
   try {
     database.pragma('locking_mode = EXCLUSIVE')
     database.pragma('journal_mode = WAL')
@@ -37,14 +47,29 @@ export const openStrangeDatabase = (path: string, hexKey: string): SqliteFile.Da
   return database
 }
 
-const openWithKey = (path: string, hexKey: string, options?: SqliteFile.Options): SqliteFile.Database => {
+/** The first read under the key: a wrong one fails here. */
+const readFirst = (database: SqliteFile.Database): void => {
+  database.prepare('select count(*) from sqlite_master').get()
+}
+
+const readFirstOfDamaged = (database: SqliteFile.Database): void => {
+  database.unsafeMode() // else SQLite doesn't heed the next line
+  database.pragma('writable_schema = ON')
+  database.prepare('select 1 from sqlite_master').get()
+}
+
+const openWithKey = (
+  path: string,
+  hexKey: string,
+  options?: SqliteFile.Options,
+  read = readFirst,
+): SqliteFile.Database => {
   // Checked before anything else: the key becomes part of a statement, and a bad one must make no file.
   if (!/^[0-9a-f]{64}$/.test(hexKey)) throw new Error('The database key must be 32 bytes of hex.')
   const database = new SqliteFile(path, options)
   try {
     database.pragma(`hexkey = '${hexKey}'`)
-    // The first read under the key: a wrong one fails here.
-    database.prepare('select count(*) from sqlite_master').get()
+    read(database)
     return database
   } catch (error) {
     database.close()

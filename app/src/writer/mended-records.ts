@@ -3,71 +3,123 @@
  *
  * 1. Whatever meets the damage leaves a note, and the next start heeds it. Most of the records are worked out from the log, and
  *    can be again: the rest is copied into a new file, and the core works them out there, as after an update.
- * 2. The log is copied whole or not at all. So this PC's own chain goes on exactly where it was.
- * 3. If it can't be copied, the records stay as they are: the PC may still sell with them. Only when it couldn't even start do
- *    they make room, to come back from the cloud and the other PCs. Until the PC's own are back, its mark keeps it from recording.
- * 4. The damaged file stays, under another name: it may hold what nobody else has.
+ * 2. If a part of the log itself can't be read, the records stay as they are for as long as the PC can sell with them. When it
+ *    can't, the copy takes their place without the entries that are missing, which come back from the cloud and the other PCs.
+ *    The PC's mark says how far its own chain had come: before it has come as far again, this PC records nothing.
+ * 3. The copy takes the records' place once it is whole on the disk. If the program ends before that, nothing has changed; if it
+ *    ends between the two renamings, the next start does the second one.
+ * 4. The old file stays, under another name, until every entry that can be read in it is in the log.
+ * 5. If the disk has no room for the copy, one start says how much is needed. The next one opens the records as they are.
  */
-import { existsSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { copyRecorded } from '@corvessa/domain-core'
+import { copyRecorded, isDamaged } from '@corvessa/domain-core'
+import type { Database } from 'better-sqlite3-multiple-ciphers'
 import { failureName } from '../shared/failure-name.ts'
+import { LEFT_FOR_SELLING } from '../shared/room-for-selling.ts'
 import type { OpenMessage } from '../shared/writer-messages.ts'
-import { keepRoomForSelling } from './backups/room-for-selling.ts'
-import { openEncryptedDatabase } from './encrypted-database.ts'
-import { nameAside, putAside } from './found-records.ts'
-import { markKeyOf, readMark } from './own-chain/chain-mark.ts'
-import { isDamaged } from './why-not-opened.ts'
+import { openDamagedDatabase } from './encrypted-database.ts'
+import { markKeyOf, readMark, sealMark } from './own-chain/chain-mark.ts'
+import { putAside } from './put-aside.ts'
+import { writeWhole } from './whole-file.ts'
+import { NoRoomToMend } from './why-not-opened.ts'
+
+type Note = 'canSell' | 'canNotSell' | 'toldOfRoom'
+type Mending = Pick<OpenMessage, 'file' | 'secrets' | 'chainMarkFile'>
 
 /** Windows may still be scanning what was written there. */
 const WHOLE_FOLDER = { recursive: true, force: true, maxRetries: 10 }
 
-type MendingDeps = Pick<OpenMessage, 'file' | 'secrets' | 'chainMarkFile'>
-
 const noteOf = (file: string) => path.join(path.dirname(file), 'records-damaged')
 
 /** Has the next start make the records anew, if the error comes from damage. */
-export const noteDamage = (file: string, error: unknown, met: 'atStart' | 'later'): void => {
+export const noteDamage = (file: string, error: unknown, note: 'canSell' | 'canNotSell'): void => {
   if (!isDamaged(error)) return
   try {
-    writeFileSync(noteOf(file), met)
+    if (note === 'canNotSell' || !existsSync(noteOf(file))) writeFileSync(noteOf(file), note)
   } catch (failure) {
     console.error("writer: couldn't note that the records are damaged", failureName(failure))
   }
 }
 
-export const mendRecords = async ({ file, secrets, chainMarkFile }: MendingDeps): Promise<void> => {
-  if (!existsSync(noteOf(file))) return
-  const { databaseKey, identity } = secrets
+export const mendRecords = async (mending: Mending): Promise<void> => {
+  const { file } = mending
   const scratch = path.join(path.dirname(file), 'mending')
   const made = path.join(scratch, 'pharmacy.db')
+  if (!existsSync(file) && existsSync(made)) renameSync(made, file)
+  if (!existsSync(file) || !existsSync(noteOf(file))) return
+  const note = readFileSync(noteOf(file), 'utf8') as Note
+  if (!hasRoom(file, note)) return
   try {
-    rmSync(scratch, WHOLE_FOLDER)
-    mkdirSync(scratch)
-    await keepRoomForSelling(scratch, statSync(file).size)
-    copy(file, databaseKey, made)
-    // For a moment the old file has both names, so that there are records whenever the program ends.
-    linkSync(file, nameAside(file))
-    renameSync(made, file)
-    console.log('writer: the records were damaged, and are worked out anew')
+    const { isWhole, ownEnd } = copyInto(made, mending)
+    const takesPlace = isWhole || (note === 'canNotSell' && (await markEnd(ownEnd, mending)))
+    rmSync(noteOf(file)) // whoever meets damage again leaves another one
+    if (takesPlace) {
+      putAside(file)
+      if (existsSync(made)) renameSync(made, file)
+    }
+    console.log(`writer: the records were damaged, and ${takesPlace ? 'are made anew' : 'stay: their log is, too'}`)
   } catch (error) {
-    console.error("writer: couldn't copy damaged records", failureName(error))
-    const couldStart = readFileSync(noteOf(file), 'utf8') !== 'atStart'
-    const { head } = readMark(chainMarkFile, markKeyOf(databaseKey, identity.id), identity.id)
-    if (isDamaged(error) && !couldStart && head) putAside(file)
+    console.error("writer: couldn't make damaged records anew", failureName(error))
+    if (!existsSync(file)) throw error // the next start does the second renaming
+    rmSync(noteOf(file), { force: true })
   }
   rmSync(scratch, WHOLE_FOLDER)
-  rmSync(noteOf(file)) // whoever meets the damage again leaves another one
 }
 
-const copy = (file: string, hexKey: string, to: string): void => {
-  const database = openEncryptedDatabase(file, hexKey)
+/** Answers whether there is room for a copy. Throws when the person at the counter has to be told that there is none. */
+const hasRoom = (file: string, note: Note): boolean => {
+  const { bavail, bsize } = statfsSync(path.dirname(file))
+  const needed = statSync(file).size + LEFT_FOR_SELLING
+  if (bavail * bsize >= needed) return true
+  if (note === 'toldOfRoom') return false
+  if (note === 'canSell') writeFileSync(noteOf(file), 'toldOfRoom')
+  throw new NoRoomToMend(needed - bavail * bsize)
+}
+
+/** Answers how many entries this PC had recorded, too; 0 when that can't be read. Makes no file if nothing can. */
+const copyInto = (made: string, { file, secrets }: Mending): { isWhole: boolean; ownEnd: number } => {
+  // As long as it is open, no second copy of the program gets as far as this.
+  const database = unlessDamaged(() => openDamagedDatabase(file, secrets.databaseKey))
+  rmSync(path.dirname(made), WHOLE_FOLDER)
+  mkdirSync(path.dirname(made))
+  if (!database) return { isWhole: false, ownEnd: 0 }
   try {
-    database.prepare('attach ? as made').run(to) // under the same key
-    copyRecorded(database, 'made')
+    database.prepare('attach ? as made').run(made) // under the same key
+    const isWhole = copyRecorded(database, 'made')
+    const ownEnd = isWhole ? 0 : newestOf(database, secrets.identity.id)
     // A write-ahead log that stayed behind would be taken for the new file's.
     database.pragma('journal_mode = delete')
+    return { isWhole, ownEnd }
   } finally {
     database.close()
+  }
+}
+
+const newestOf = (database: Database, deviceId: string): number => {
+  const newestBy = (how: string) => () =>
+    database.prepare(`select max(sequence) from main.entries ${how} where device_id = ?`).pluck().get(deviceId)
+  return Number(unlessDamaged(newestBy('')) ?? unlessDamaged(newestBy('not indexed')))
+}
+
+/** Has this PC wait for its own entries up to the newest one. Answers false if nobody knows any more which that was. */
+const markEnd = async (ownEnd: number, { secrets, chainMarkFile }: Mending): Promise<boolean> => {
+  const { databaseKey, identity, registered } = secrets
+  const key = markKeyOf(databaseKey, identity.id)
+  const mark = readMark(chainMarkFile, key, identity.id)
+  const sequence = Math.max(ownEnd, mark.head?.sequence ?? 0, mark.owed?.sequence ?? 0)
+  if (!registered || sequence === 0) return false
+  const sealed = sealMark(JSON.stringify({ ...mark, owed: { sequence, hash: null, by: 'mark' } }), key, identity.id)
+  mkdirSync(path.dirname(chainMarkFile), { recursive: true })
+  await writeWhole(chainMarkFile, '.partial', append => append(sealed))
+  return true
+}
+
+const unlessDamaged = <T>(read: () => T): T | null => {
+  try {
+    return read()
+  } catch (error) {
+    if (isDamaged(error)) return null
+    throw error
   }
 }

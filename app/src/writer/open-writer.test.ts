@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -6,7 +6,6 @@ import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
 import type { DeviceSecrets, FirstSetup } from '../shared/device-secrets.ts'
 import { FOUND_RECORDS } from '../shared/found-records.ts'
 import { openEncryptedDatabase } from './encrypted-database.ts'
-import { noteDamage } from './mended-records.ts'
 import { openWriter, type Writer, type WriterDeps } from './open-writer.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
 
@@ -144,67 +143,6 @@ test("what the PC's clock did before the records were open is noted in them, and
   // The time itself has not gone back.
   expect(answer.ok && Number((answer.result as { now: number }).now)).toBeGreaterThanOrEqual(now + hour)
   await expect.poll(noted).toEqual([-1, -2])
-})
-
-const file = () => path.join(folder, 'pharmacy.db')
-/** Spoils the last page of a table in the database that is closed. */
-const spoil = (table: string): void => {
-  const database = openEncryptedDatabase(file(), secrets.databaseKey)
-  const last = "select max(pageno) from dbstat where name = ? and pagetype = 'leaf'"
-  const page = database.prepare<[string], number>(last).pluck().get(table)!
-  const at = (page - 1) * (database.pragma('page_size', { simple: true }) as number) + 100
-  database.close()
-  const bytes = readFileSync(file())
-  writeFileSync(file(), bytes.with(at, bytes[at]! ^ 1))
-}
-
-test('records of which a part is damaged say so to whoever needs that part, and are whole at the next start', async () => {
-  const suppliers = { kind: 'query', query: { type: 'suppliers' } }
-  const signIn = async ({ core }: Writer) => {
-    const [ama] = await core.query({ type: 'staff' })
-    await core.execute({ type: 'signIn', staffMemberId: ama!.staffMemberId, pin: '4071' })
-  }
-  const writer = await start()
-  await writer.core.execute({ type: 'setUpFirstOwner', name: 'Ama Mensah', pin: '4071' })
-  await writer.core.execute({ type: 'addSupplier', name: 'Kumasi Wholesale' })
-  const before = await writer.answer(suppliers)
-  await closeAll()
-  spoil('suppliers')
-
-  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
-  const damaged = await start()
-  await signIn(damaged)
-  expect(await damaged.answer(suppliers)).toMatchObject({ ok: false, error: { code: 'databaseDamaged' } })
-  const recorded = await entriesIn(damaged)
-  const mended = await start()
-  expect(await entriesIn(mended)).toEqual(recorded)
-  await signIn(mended)
-  expect(await mended.answer(suppliers)).toEqual(before)
-  expect(readdirSync(folder)).toContain('pharmacy-unopened-1.db')
-  logged.mockRestore()
-})
-
-test('a PC whose newest entries are damaged makes no others in their places', async () => {
-  const registered = { secrets: signedUp(await scryptPinHasher.hash('4071')) }
-  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
-  await start(registered)
-  await closeAll()
-  spoil('entries')
-  const failing = async () => {
-    const failure = await start(registered).catch(error => error)
-    expect(failure).toMatchObject({ code: 'SQLITE_CORRUPT' })
-    noteDamage(file(), failure, 'atStart')
-  }
-  await failing()
-  // Nothing but its mark would show this PC that it has recorded anything: without it, the records stay.
-  const mark = path.join(folder, 'chain.mark')
-  renameSync(mark, `${mark}-lost`)
-  await failing()
-  renameSync(`${mark}-lost`, mark)
-  const { core } = await start(registered)
-  await expect(core.recordGivenName('Front')).rejects.toMatchObject({ code: 'olderCopy' })
-  expect(await core.query({ type: 'entries' })).toEqual([])
-  logged.mockRestore()
 })
 
 test('records of another PC that stood here before make room for this one’s, once', async () => {

@@ -40,6 +40,7 @@ import { openTurn } from './pace.ts'
 import { openPageRequests } from './page-requests.ts'
 import { openPcList } from './pc-list.ts'
 import { scryptPinHasher } from './pin-hashing.ts'
+import { dropNeedless } from './put-aside.ts'
 import { copyLog, copyWhenQuiet } from './quiet-copying.ts'
 import { openOwnRetirement } from './retirements/own-retirement.ts'
 import { openRetirements, type Retirements } from './retirements/retirements.ts'
@@ -201,6 +202,7 @@ export const openWriter = async (deps: WriterDeps) => {
       pickFile: (mode, name) => pickFile(mode, name, 'workbook'),
     })
     setTimeout(core.readAhead, READ_AHEAD_AFTER_MS).unref()
+    void dropNeedless(file, secrets.databaseKey, core.log)
     const updates = openUpdates({ core, onUpdateNow })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     const requests = watchRequests(
@@ -223,7 +225,7 @@ export const openWriter = async (deps: WriterDeps) => {
         },
         now: clock.correctedNow,
         hardware: openHardware(core, hardware),
-        failed: error => noteDamage(file, error, 'later'),
+        failed: (error, isSale) => noteDamage(file, error, isSale ? 'canNotSell' : 'canSell'),
       }),
     )
     let syncStopped: Promise<void> | undefined

@@ -3,7 +3,7 @@
  * No request waits for another.
  */
 
-import { type Core, DomainError } from '@corvessa/domain-core'
+import { type Core, DomainError, isDamaged } from '@corvessa/domain-core'
 import { isRecord } from '@corvessa/domain-core/signed'
 import type { NumberedAnswer, PcList, RequestKind, RequestOf, WriterResult } from '../shared/writer-requests.ts'
 import type { Backups } from './backups/backups.ts'
@@ -18,7 +18,6 @@ import type { Retirements } from './retirements/retirements.ts'
 import type { PharmacySync } from './sync/pharmacy-sync.ts'
 import type { Updates } from './update/updates.ts'
 import { requireManager } from './who-may.ts'
-import { isDamaged } from './why-not-opened.ts'
 
 export interface PageRequestsDeps {
   core: Core
@@ -39,8 +38,8 @@ export interface PageRequestsDeps {
   reachCloud(): Promise<{ reached: boolean }>
   /** The corrected time. */
   now(): number
-  /** Called with the error of a request that the program couldn't answer. */
-  failed(error: unknown): void
+  /** Called with the error of a request that the program couldn't answer, and whether it was to record a sale. */
+  failed(error: unknown, isSale: boolean): void
 }
 
 /** A kind without a function here is refused as one that the writer doesn't understand. */
@@ -130,7 +129,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       return { ...numberOf(request), ok: true, result: (await operation(request as never)) ?? null }
     } catch (error) {
       if (error instanceof DomainError) return refusal(request, error.code, error.message)
-      deps.failed(error)
+      deps.failed(error, isRecord(request) && isOfType(request.command, 'recordSale'))
       return fault(request, error)
     }
   }

@@ -1,3 +1,4 @@
+import { isDamaged } from '@corvessa/domain-core'
 import { type PlainMessageKey, t } from '../shared/texts/index.ts'
 
 /** The text for a database that can't be opened, by how SQLite's code begins; the first that fits counts. */
@@ -12,15 +13,28 @@ const REASONS: Record<string, PlainMessageKey> = {
   SQLITE_READONLY: 'startup.database.disk',
 }
 
-/** Whether a part of the records is no longer what was written. Nothing that needs that part works any more. */
-export const isDamaged = (error: unknown): boolean =>
-  error instanceof Error && 'code' in error && /^SQLITE_(CORRUPT|NOTADB)/.test(String(error.code))
+/** The disk has no room for a copy of damaged records. */
+export class NoRoomToMend extends Error {
+  override readonly name = 'NoRoomToMend'
+  /** So many bytes more would have to be free. */
+  readonly missing: number
+
+  constructor(missing: number) {
+    super(`${missing} bytes are missing.`)
+    this.missing = missing
+  }
+}
+
+const GB = 1_000_000_000
 
 export const isDiskFull = (error: unknown): boolean =>
   error instanceof Error && 'code' in error && ['ENOSPC', 'SQLITE_FULL'].includes(String(error.code))
 
 /** What went wrong: a sentence for the person at the counter, and the error's own text for whoever helps them. */
 export const whyNotOpened = (error: unknown): string => {
+  if (error instanceof NoRoomToMend) {
+    return t('startup.database.noRoomToMend', { room: (Math.ceil((10 * error.missing) / GB) / 10).toString() })
+  }
   if (!(error instanceof Error)) return String(error)
   const code = 'code' in error ? String(error.code) : ''
   const known = Object.entries(REASONS).find(([beginning]) => code.startsWith(beginning))?.[1]

@@ -74,7 +74,7 @@ const open = async ({ seedDemo: mode, hardwareFile, ...message }: OpenMessage): 
     waitingLan = null
   } catch (error) {
     console.error('writer: could not open the database', error)
-    noteDamage(message.file, error, 'atStart')
+    noteDamage(message.file, error, 'canNotSell')
     main.post({ type: 'failed', message: whyNotOpened(error) })
   }
 }

@@ -26,6 +26,10 @@ export const isDatabaseFailure = (error: unknown): boolean => {
   return DATABASE_FAILURES.some(start => code.startsWith(start)) || POSTGRES_FAILURE.test(code)
 }
 
+/** A part of an SQLite database is no longer what was written, or the disk doesn't give it back. */
+export const isDamaged = (error: unknown): boolean =>
+  /^SQLITE_(CORRUPT|NOTADB|IOERR_(READ|SHORT_READ|DATA|CORRUPTFS)$)/.test(codeOf(error))
+
 /** PostgreSQL gave up waiting for a lock. */
 export const isAwaitedLock = (error: unknown): boolean => codeOf(error) === '55P03'
 

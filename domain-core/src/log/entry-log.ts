@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 import { prepared } from '../database/prepared.ts'
 import type { Db, Transaction } from '../database/tables.ts'
+import { nextTurn } from '../database/turns.ts'
 import { nothingDeferred } from '../projections/deferred.ts'
 import type { ProjectionEngine } from '../projections/engine.ts'
 import { keepsOnly } from '../projections/joining.ts'
@@ -77,6 +78,9 @@ const park = prepared((db, row: EntryRow) =>
     .onConflict(conflict => conflict.doNothing()),
 )
 
+/** Years of entries may have waited for a single one. */
+const TAKEN_UP_AT_ONCE = 1000
+
 const unpark = prepared((db, p: { id: string }) => db.deleteFrom('entries_waiting').where('id', '=', p.id))
 
 interface Top {
@@ -121,7 +125,7 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
   /** Adds the entries that were put aside and whose turn it is now. One that doesn't follow the last entry is dropped. */
   const takeUpWaiting = async (trx: Transaction, device: string): Promise<Entry[]> => {
     const taken: Entry[] = []
-    for (;;) {
+    while (taken.length < TAKEN_UP_AT_ONCE) {
       const before = await top(trx, device)
       const row = await firstWaiting.first(trx, { device })
       if (!row || row.sequence > before.sequence + 1) return taken
@@ -131,31 +135,36 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
       await join(trx, entry)
       taken.push(entry)
     }
+    return taken
   }
 
   /** Answers the entries that were added, also those that had been put aside. */
   const takeAll = async (trx: Transaction, received: readonly Entry[]): Promise<Entry[]> => {
     const added: Entry[] = []
-    const grown = new Set<string>()
-    for (const entry of [...received].sort(inChainOrder)) {
-      if (!(await take(trx, entry))) continue
-      added.push(entry)
-      grown.add(entry.deviceId)
-    }
-    for (const device of [...grown].sort(byCodeUnits)) added.push(...(await takeUpWaiting(trx, device)))
+    for (const entry of [...received].sort(inChainOrder)) if (await take(trx, entry)) added.push(entry)
+    const devices = new Set(received.map(({ deviceId }) => deviceId))
+    for (const device of [...devices].sort(byCodeUnits)) added.push(...(await takeUpWaiting(trx, device)))
     return added
+  }
+
+  /** Calls `take` again, with the same entries, for as long as many that had been put aside join the log after them. */
+  const untilNoneWaits = async (take: () => Promise<readonly Entry[]>): Promise<void> => {
+    while ((await take()).length >= TAKEN_UP_AT_ONCE) await nextTurn()
   }
 
   const takeIn = async (received: readonly Entry[]): Promise<void> => {
     if (received.length === 0) return
     checkBatch(received, pharmacyId)
-    await db.transaction().execute(async trx => {
-      const added = await takeAll(trx, received)
-      const deferred = nothingDeferred()
-      await engine.projectLogged(trx, added, deferred)
-      const last = added.at(-1)
-      if (last) await engine.recomputeDeferred(trx, deferred, last)
-    })
+    await untilNoneWaits(() =>
+      db.transaction().execute(async trx => {
+        const added = await takeAll(trx, received)
+        const deferred = nothingDeferred()
+        await engine.projectLogged(trx, added, deferred)
+        const last = added.at(-1)
+        if (last) await engine.recomputeDeferred(trx, deferred, last)
+        return added
+      }),
+    )
   }
 
   return {
@@ -171,13 +180,18 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
     takeIn,
     workInLeft: () => engine.laterWork.afterReceiving(db),
 
-    keep: received =>
-      db.transaction().execute(async trx => {
-        if (!(await keepsOnly(trx))) return false
-        checkBatch(received, pharmacyId)
-        await takeAll(trx, received)
-        return true
-      }),
+    keep: async received => {
+      let isKept = false
+      await untilNoneWaits(() =>
+        db.transaction().execute(async trx => {
+          isKept = await keepsOnly(trx)
+          if (!isKept) return []
+          checkBatch(received, pharmacyId)
+          return takeAll(trx, received)
+        }),
+      )
+      return isKept
+    },
 
     ...openSignedReports({ db, now }),
     ...openSyncEvidence({ db }),

@@ -11,8 +11,8 @@ import { deleteMeta, readMeta, writeMeta } from '../log/core-meta.ts'
 /**
  * There while the log holds entries that aren't worked out: because more are awaited, or because the work has only begun.
  */
-const KEPT_META = 'entriesKept'
-const AWAITING = 'awaiting'
+export const KEPT_META = 'entriesKept'
+export const AWAITING = 'awaiting'
 const ALL_HERE = 'all'
 
 const anybody = prepared((db, _: object) => db.selectFrom('staff_members').select('id').limit(sql.lit(1)))

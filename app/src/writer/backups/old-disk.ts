@@ -126,7 +126,7 @@ const deviceIn = (database: SqliteFile.Database): string | null => {
 }
 
 /** The newest entry of each PC. That takes one step in the index for each, however many entries there are. */
-const headsIn = (database: SqliteFile.Database) => {
+export const headsIn = (database: SqliteFile.Database) => {
   const next = database.prepare<[unknown], { deviceId: unknown; sequence: number }>(`
     select device_id as deviceId, sequence from entries
     where device_id = (select min(device_id) from entries where device_id > ?) order by sequence desc limit 1`)

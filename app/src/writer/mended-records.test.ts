@@ -1,0 +1,174 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { Entry } from '@corvessa/domain-core'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
+import type { DeviceSecrets } from '../shared/device-secrets.ts'
+import { openEncryptedDatabase } from './encrypted-database.ts'
+import { noteDamage } from './mended-records.ts'
+import { openWriter, type Writer } from './open-writer.ts'
+import { whyNotOpened } from './why-not-opened.ts'
+
+vi.mock('node:fs', async original => {
+  const fs = await original<typeof import('node:fs')>()
+  return { ...fs, statfsSync: vi.fn(fs.statfsSync) }
+})
+
+const SUPPLIERS = 60
+const DAMAGE = Object.assign(new Error(), { code: 'SQLITE_CORRUPT' })
+
+let folder: string
+let secrets: DeviceSecrets
+let writer: Writer | null
+/** What the PC recorded before its disk was damaged. */
+let recorded: readonly Entry[]
+
+const file = () => path.join(folder, 'pharmacy.db')
+const mark = () => path.join(folder, 'chain.mark')
+const asides = () => readdirSync(folder).filter(name => name.includes('unopened'))
+const stop = async () => {
+  await writer?.close()
+  writer = null
+}
+/** A registered PC waits for the cloud's word before it records anything: only where that matters it is one. */
+const start = async ({ isRegistered = false } = {}): Promise<Writer> => {
+  await stop()
+  writer = await openWriter({
+    file: file(),
+    secrets: isRegistered ? { ...secrets, registered: { cloudUrl: 'https://cloud.example', setup: null } } : secrets,
+    ownerVerified: false,
+    onFirstSetupDone: () => {},
+    chainMarkFile: mark(),
+    lanKeys: null,
+    lanSync: false,
+  })
+  return writer
+}
+const entriesIn = ({ core }: Writer) => core.log.read(core.device.id, 0, 1000)
+const suppliersIn = async ({ core }: Writer) => {
+  await core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
+  return (await core.query({ type: 'suppliers' })).total
+}
+
+beforeEach(async () => {
+  for (const how of ['log', 'error'] as const) vi.spyOn(console, how).mockImplementation(() => {})
+  folder = mkdtempSync(path.join(tmpdir(), 'mended-'))
+  const plain = { seal: (text: string) => Buffer.from(text), unseal: (bytes: Uint8Array) => `${Buffer.from(bytes)}` }
+  secrets = loadOrCreateDeviceSecrets(path.join(folder, 'device.sealed'), plain)
+  const first = await start()
+  await first.core.execute({ type: 'setUpFirstOwner', staffMemberId: 'ama', name: 'Ama Mensah', pin: '4071' })
+  for (let at = 0; at < SUPPLIERS; at++) await first.core.execute({ type: 'addSupplier', name: `Wholesale ${at}` })
+  recorded = await entriesIn(first)
+  await start({ isRegistered: true }) // which marks how far it has come
+  await stop()
+})
+afterEach(async () => {
+  await stop()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+/** Spoils a page of the closed database, which a table or an index has. */
+const spoil = (name: string, which: 'last' | 'middle' = 'last'): void => {
+  const database = openEncryptedDatabase(file(), secrets.databaseKey)
+  const pages = database
+    .prepare<[string], number>("select pageno from dbstat where name = ? and pagetype = 'leaf' order by path")
+    .pluck()
+    .all(name)
+  const page = pages.at(which === 'last' ? -1 : pages.length / 2)!
+  const at = (page - 1) * (database.pragma('page_size', { simple: true }) as number) + 100
+  database.close()
+  const bytes = readFileSync(file())
+  writeFileSync(file(), bytes.with(at, bytes[at]! ^ 1))
+}
+
+test.each(['suppliers', 'entries_replay_order', 'sqlite_schema', 'catalogue_products', 'core_meta'])(
+  'damage in %s is mended without the loss of an entry',
+  async name => {
+    spoil(name)
+    noteDamage(file(), DAMAGE, 'canSell')
+    const mended = await start()
+    expect(await entriesIn(mended)).toEqual(recorded)
+    expect(await suppliersIn(mended)).toBe(SUPPLIERS)
+    await expect.poll(asides).toEqual([])
+  },
+)
+
+test('a PC that can sell without a part of its log keeps it as it is', async () => {
+  spoil('entries', 'middle')
+  noteDamage(file(), DAMAGE, 'canSell')
+  const { core } = await start()
+  await core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
+  await core.execute({ type: 'addSupplier', name: 'Another' })
+  const { id } = core.device
+  const [next] = await core.log.read(id, recorded.length, 1)
+  expect(next?.previousHash).toBe(recorded.at(-1)!.hash)
+})
+
+test.each([
+  ['its newest entries', 'last', () => {}],
+  ['entries of long ago', 'middle', () => {}],
+  ['entries, and its mark', 'last', () => rmSync(mark())],
+] as const)('a PC that lacks %s records nothing until they are back', async (_, which, spoilMore) => {
+  spoil('entries', which)
+  spoilMore()
+  noteDamage(file(), DAMAGE, 'canNotSell')
+  const { core, answer } = await start({ isRegistered: true })
+  const { id } = core.device
+  const held = await core.log.read(id, 0, 1000)
+  expect(held).toEqual(recorded.slice(0, held.length))
+  expect(await answer({ kind: 'ownChain' })).toMatchObject({ result: { have: held.length, need: recorded.length } })
+  await expect(core.recordGivenName('Front')).rejects.toMatchObject({ code: 'olderCopy' })
+  expect(asides()).toHaveLength(1)
+
+  // Those behind the damage need not be sent.
+  const missing = which === 'last' ? recorded.slice(held.length) : recorded.slice(held.length, held.length + 20)
+  expect(await core.log.keep(missing)).toBe(true)
+  expect(await core.log.read(id, 0, 1000)).toEqual(recorded)
+  await core.workOutKept(() => {})
+  const whole = await start()
+  expect(await suppliersIn(whole)).toBe(SUPPLIERS)
+  await expect.poll(asides).toEqual([])
+  await whole.core.execute({ type: 'addSupplier', name: 'Another' })
+})
+
+test.each([
+  [
+    'while it copies',
+    () => {
+      mkdirSync(path.join(folder, 'mending'))
+      writeFileSync(path.join(folder, 'mending/pharmacy.db'), 'half')
+      noteDamage(file(), DAMAGE, 'canNotSell')
+    },
+  ],
+  [
+    'between the two renamings',
+    () => {
+      mkdirSync(path.join(folder, 'mending'))
+      renameSync(file(), path.join(folder, 'mending/pharmacy.db'))
+    },
+  ],
+])('a program that ends %s has all its records at the next start', async (_, end) => {
+  end()
+  const next = await start()
+  expect(await entriesIn(next)).toEqual(recorded)
+  expect(await suppliersIn(next)).toBe(SUPPLIERS)
+})
+
+test('without room for a copy one start says how much is needed, and the next one sells on', async () => {
+  noteDamage(file(), DAMAGE, 'canSell')
+  vi.mocked(statfsSync).mockReturnValue({ bavail: 1, bsize: 1 } as ReturnType<typeof statfsSync>)
+  const refused = await start().catch(whyNotOpened)
+  expect(refused).toContain('needs 0.3 GB more free space')
+  expect(await suppliersIn(await start())).toBe(SUPPLIERS)
+})

@@ -1,0 +1,70 @@
+/**
+ * Records that made room for others stay beside them under another name, since they may hold what nobody else has. They go once
+ * every entry that can be read in them is in the log.
+ */
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import type { EntryLog } from '@corvessa/domain-core/signed'
+import type { Database } from 'better-sqlite3-multiple-ciphers'
+import { BESIDE_DATABASE } from '../shared/database-files.ts'
+import { headsIn } from './backups/old-disk.ts'
+import { lookIntoDamagedDatabase } from './encrypted-database.ts'
+
+const namedAs = (file: string, number: number | string): string => {
+  const { dir, name, ext } = path.parse(file)
+  return path.join(dir, `${name}-unopened-${number}${ext}`)
+}
+
+/**
+ * Renames the records and the files beside them. The records come last: as long as they are there, the next start tries again.
+ */
+export const putAside = (file: string): void => {
+  let number = 1
+  while (existsSync(namedAs(file, number))) number++
+  const aside = namedAs(file, number)
+  for (const end of [...BESIDE_DATABASE, '']) if (existsSync(file + end)) renameSync(file + end, aside + end)
+  console.log(`writer: put the records aside as ${path.basename(aside)}`)
+}
+
+/** Deletes the records that were put aside and are no longer needed. Those that can't be looked through stay. */
+export const dropNeedless = async (file: string, hexKey: string, log: Pick<EntryLog, 'read'>): Promise<void> => {
+  const [start = '', end = ''] = path.basename(namedAs(file, '*')).split('*')
+  const names = readdirSync(path.dirname(file)).filter(name => name.startsWith(start) && name.endsWith(end))
+  for (const aside of names.map(name => path.join(path.dirname(file), name))) {
+    if (!(await isHeld(aside, hexKey, log).catch(() => false))) continue
+    for (const end of [...BESIDE_DATABASE, '']) rmSync(aside + end, { force: true })
+    console.log(`writer: deleted ${path.basename(aside)}, since the log has all of it`)
+  }
+}
+
+const isHeld = async (aside: string, hexKey: string, log: Pick<EntryLog, 'read'>): Promise<boolean> => {
+  const database = lookIntoDamagedDatabase(aside, hexKey)
+  try {
+    for (const { deviceId, sequence } of headsIn(database)) {
+      const newest = newestReadable(database, deviceId, sequence)
+      if (!newest) return false
+      // Each entry names the one before it: who has this one has all of them.
+      const [held] = await log.read(String(deviceId), newest.sequence - 1, 1)
+      if (held?.hash !== newest.hash) return false
+    }
+    return true
+  } finally {
+    database.close()
+  }
+}
+
+/** Damage takes some hundred entries at most. */
+const MOST_UNREADABLE = 5000
+
+const newestReadable = (database: Database, deviceId: unknown, newest: number) => {
+  const hashAt = database.prepare('select hash from entries where device_id = ? and sequence = ?').pluck()
+  for (let sequence = newest; sequence > Math.max(0, newest - MOST_UNREADABLE); sequence--) {
+    try {
+      const hash = hashAt.get(deviceId, sequence)
+      if (typeof hash === 'string') return { sequence, hash }
+    } catch {
+      // This one can't be read.
+    }
+  }
+  return null
+}
