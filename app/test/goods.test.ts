@@ -58,6 +58,8 @@ test('a delivery of ten lines is typed in on credit', async () => {
     await page.getByRole('heading', { name: 'Add a Supplier' }).waitFor()
     await press(page, 'Enter')
   }
+  await said('Add “4006381333931” as a new Supplier')
+  await expectUsableInEveryWindow(page)
   await add('4006381333931')
   await refused('Type the Supplier’s name.')
   // Who types ahead takes the supplier for one that is there: what comes next is no part of a new one's name.
@@ -276,6 +278,8 @@ test('a product that isn’t stocked yet gets its first price on the way into a 
   await said('Delivery recorded: 1 batch from invoice INV-7.')
   const [insulin] = await pc.core.query({ type: 'searchStockItems', text: 'insulin' })
   expect(insulin).toMatchObject({ prices: [{ packLevel: 'vial', price: 1200 }] })
+  await press(page, 'INV-8', 'Tab', 'Tab', 'lonart')
+  await said('Nothing found for “lonart”. Add it as a Local Product under Stock › Products.')
 })
 
 test('who asks for an order from one supplier, and clears the half-typed one from another, gets what they asked for', async () => {

@@ -7,6 +7,8 @@ export const search = {
   'search.hint': '↑ ↓ pick, Enter adds, Esc clears',
   'search.hintQuantity': 'Enter adds {quantity} of the top match, ↑ ↓ pick, Esc clears',
   'search.noMatches': 'Nothing found for “{text}”',
+  'search.addMissing': 'Nothing found for “{text}”. Add it as a Local Product under Stock › Products.',
+  'search.missingNotAllowed': 'Nothing found for “{text}”. Someone who can edit stock can add it as a Local Product.',
   'search.notPicked': '“{text}” is typed, but nothing is picked. Pick it, or clear the box.',
   'search.notAdded': '“{text}” wasn’t added to the basket.',
   'search.notStocked': 'Not stocked here',

@@ -193,6 +193,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
       {open && !found && (
         <div
           key={wanted}
+          ref={intoSight}
           className="choice-list find-says"
           role="status"
           data-offer={onNone && !failed ? '' : undefined}

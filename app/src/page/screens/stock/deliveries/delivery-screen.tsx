@@ -18,7 +18,7 @@ import { ReadPlace } from '../../../kit/reads/read-place.tsx'
 import { useRead } from '../../../kit/reads/use-read.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { DraftStrip } from '../draft-strip.tsx'
-import { scannedProduct } from '../scanned-product.ts'
+import { noProductText, scannedProduct } from '../scanned-product.ts'
 import { SupplierPicker } from '../supplier-picker.tsx'
 import { packSizeOf, readSupplier, refreshStoredPacks } from '../supplier-reads.ts'
 import { DeliveryFoot } from './delivery-foot.tsx'
@@ -229,7 +229,7 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
                 say(null)
                 looking.say(null)
               }}
-              none={text => t('search.noMatches', { text })}
+              none={text => noProductText(text, session)}
             >
               {product => (
                 <>

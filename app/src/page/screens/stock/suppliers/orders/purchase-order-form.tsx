@@ -14,7 +14,7 @@ import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { useDraftAutosave } from '../../../../kit/reads/drafts.ts'
 import type { Session } from '../../../session.ts'
 import { DraftStrip } from '../../draft-strip.tsx'
-import { scannedProduct } from '../../scanned-product.ts'
+import { noProductText, scannedProduct } from '../../scanned-product.ts'
 import { SupplierPicker } from '../../supplier-picker.tsx'
 import type { PickedSupplier } from '../../supplier-reads.ts'
 import { PackLevelCell, RemoveCell } from '../../typed-line.tsx'
@@ -173,7 +173,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
                 say(null)
                 looking.say(null)
               }}
-              none={text => t('search.noMatches', { text })}
+              none={text => noProductText(text, session)}
             >
               {nameAndStrength}
             </FindBox>
