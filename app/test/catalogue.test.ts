@@ -327,7 +327,7 @@ test('a price or pack that was decided elsewhere meanwhile is not said to be dec
   const { rows: seen } = await core.query({ type: 'pricesToReview' })
   await core.execute({ type: 'markPricesReviewed', seen: seen.slice(0, 1) })
   await page
-    .getByRole('button', { name: /Looks right/ })
+    .getByRole('button', { name: /Looked over/ })
     .first()
     .focus()
   await press(page, 'Enter')

@@ -256,7 +256,10 @@ test('an order is typed in, made once, printed and copied', async () => {
 
 test('a product that isn’t stocked yet gets its first price on the way into a delivery', async () => {
   const { page, pc } = counter
-  const packLevels = [{ name: 'vial', baseUnits: 1 }]
+  const packLevels = [
+    { name: 'vial', baseUnits: 1 },
+    { name: 'box', baseUnits: 5 },
+  ]
   await pc.core.execute({ type: 'addLocalProduct', name: 'Insulin', baseUnit: 'vial', packLevels })
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: 'Deliveries' }).click()
@@ -273,11 +276,17 @@ test('a product that isn’t stocked yet gets its first price on the way into a 
   await untilRead(page)
   await press(page, 'Enter')
   await refused('Type the selling price, like 12 or 12.50')
-  await press(page, '12', 'Enter', '3', 'Enter', 'NEW', 'Enter', '31122030', 'Enter', '2')
+  await press(page, '850')
+  await said('GHS 850.00, and it can’t be changed later.')
+  await expectUsableInEveryWindow(page)
+  // The line comes in the pack that was priced.
+  await press(page, 'Control+a', '8.50', 'Enter', '20', 'Enter', 'NEW', 'Enter', '31122030', 'Enter', '2')
   await pressOn('Record Delivery')
   await said('Delivery recorded: 1 batch from invoice INV-7.')
   const [insulin] = await pc.core.query({ type: 'searchStockItems', text: 'insulin' })
-  expect(insulin).toMatchObject({ prices: [{ packLevel: 'vial', price: 1200 }] })
+  expect(insulin).toMatchObject({ prices: [{ packLevel: 'vial', price: 850 }] })
+  const { batches } = await pc.core.query({ type: 'stockItemBatches', stockItemId: insulin!.stockItemId })
+  expect(batches).toMatchObject([{ quantity: 20 }])
   await press(page, 'INV-8', 'Tab', 'Tab', 'lonart')
   await said('Nothing found for “lonart”. Add it as a Local Product under Stock › Products.')
 })

@@ -33,7 +33,6 @@ export const opening = {
   'opening.costPack': 'Pack Level the cost is for',
   'opening.priceHelp': 'It isn’t stocked here yet: its first price starts stocking it.',
   'opening.pricePack': 'Sold by the',
-  'opening.price': 'Price of one {packLevel} ({currency})',
   'opening.anotherBatch': 'Another batch',
   'opening.record': 'Record Opening Count',
   'opening.filter.all': 'All',

@@ -3,7 +3,7 @@ import type { Family } from './family.ts'
 export const prices = {
   'prices.title': 'Prices to review',
   'prices.intro':
-    'First prices a cashier set at a Sale, with no PIN. Look them over; changing a price that exists still needs a manager’s approval at the Sale.',
+    'First prices a cashier set at a Sale, with no PIN. They stay: where one is wrong, a manager approves the right one at each Sale.',
   'prices.search': 'Find a price to review',
   'prices.searchPlaceholder': 'Product name',
   'prices.sort.newest': 'Newest first',
@@ -17,7 +17,7 @@ export const prices = {
   'prices.col.actions': 'Actions',
   'prices.others': 'Another PC priced it {prices}',
   'prices.unknownPerson': 'someone',
-  'prices.okay': 'Looks right',
+  'prices.okay': 'Looked over',
   'prices.okayFor': 'Mark the price of {name} ({packLevel}) as looked over',
   'prices.okayAll': 'Mark this page as looked over',
   'prices.reviewed': 'Marked as looked over.',

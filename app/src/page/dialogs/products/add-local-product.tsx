@@ -17,7 +17,8 @@ import {
   packOptionText,
   productFullName,
 } from './local-product.ts'
-import { PlaceKeys, StockProduct } from './stock-product.tsx'
+import { PlaceKeys } from './place-keys.ts'
+import { StockProduct } from './stock-product.tsx'
 import { WordPicker } from './word-picker.tsx'
 import './add-local-product.css'
 

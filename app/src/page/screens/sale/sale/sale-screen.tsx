@@ -1,7 +1,7 @@
 import type { ScreenProps } from '../../screen-props.ts'
 import { setLinePriceChange } from './basket/basket.ts'
 import { BasketPanel } from './basket/basket-panel.tsx'
-import { FirstPrice } from './basket/first-price.tsx'
+import { PriceAtSale } from './basket/price-at-sale.tsx'
 import { PriceChangeDrawer } from './basket/price-change.tsx'
 import { DonePanel } from './done-panel.tsx'
 import { FinderPanel } from './finder/finder-panel.tsx'
@@ -61,7 +61,7 @@ export const SaleScreen = (props: SaleScreenProps) => {
         </div>
       )}
       {finder.toPrice && (
-        <FirstPrice
+        <PriceAtSale
           pack={finder.toPrice}
           onPack={packLevel => finder.setToPrice(pack => pack && { ...pack, packLevel })}
           onPriced={pack => {

@@ -56,13 +56,18 @@ export const nextLineKey = ({ lines }: Pick<DeliveryDraft, 'lines'>): number =>
 
 type StockItem = Pick<RowOf<'searchStockItems'>, 'stockItemId' | 'name' | 'strength' | 'baseUnit' | 'packLevels'>
 
-export const newDeliveryLine = (item: StockItem, key: number): DeliveryDraftLine => ({
+/** `packLevel` is the pack that it comes in; where nobody has named one, the largest. */
+export const newDeliveryLine = (
+  item: StockItem,
+  key: number,
+  packLevel = largestPackLevel(item.packLevels),
+): DeliveryDraftLine => ({
   key,
   stockItemId: item.stockItemId,
   name: nameAndStrength(item),
   baseUnit: item.baseUnit,
   packLevels: item.packLevels.map(({ name, baseUnits }) => ({ name, baseUnits })),
-  packLevel: largestPackLevel(item.packLevels),
+  packLevel,
   quantityText: '',
   batchNumber: '',
   expiry: '',

@@ -103,9 +103,9 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
 
   /** Counted apart from the lines: a scan adds its line late, when another may have been added meanwhile. */
   const nextKey = useRef(nextLineKey(form))
-  const addLine = (item: Parameters<typeof newDeliveryLine>[0]) => {
+  const addLine = (item: Parameters<typeof newDeliveryLine>[0], packLevel?: string) => {
     const key = nextKey.current++
-    edit(now => ({ ...now, lines: [...now.lines, newDeliveryLine(item, key)] }))
+    edit(now => ({ ...now, lines: [...now.lines, newDeliveryLine(item, key, packLevel)] }))
     setNewest(key)
   }
 
@@ -254,9 +254,9 @@ const DeliveryForm = ({ session, onChanged, kept }: ScreenProps & { kept: KeptDe
           product={stocking}
           cancelLabel={t('addLocal.cancel')}
           unasked="line"
-          onDone={(_, stockItemId) => {
+          onDone={(_, { stockItemId, packLevel }) => {
             stock(null)
-            addLine({ ...stocking, stockItemId })
+            addLine({ ...stocking, stockItemId }, packLevel)
           }}
           onCancel={() => stock(null)}
         />

@@ -2,6 +2,7 @@ import { BATCH_NUMBER_MAX, countedUnit } from '@corvessa/domain-core/rules'
 import { type ReactNode, type RefObject, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../../../shared/texts/index.ts'
+import { FirstPriceField } from '../../../../dialogs/products/first-price.tsx'
 import { writerClient } from '../../../../kit/clients/writer-client.ts'
 import { CURRENCY } from '../../../../kit/formats/country.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
@@ -147,8 +148,8 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
                 value={price.packLevel}
                 onChange={packLevel => change({ price: { ...price, packLevel } })}
               />
-              <AmountField
-                label={t('opening.price', { packLevel: price.packLevel, currency: CURRENCY.code })}
+              <FirstPriceField
+                packLevel={price.packLevel}
                 value={price.text}
                 invalid={wrongBox === PRICE}
                 onChange={text => change({ price: { ...price, text } })}
