@@ -279,15 +279,19 @@ test('a product that isn’t stocked yet gets its first price on the way into a 
   await press(page, '850')
   await said('GHS 850.00, and it can’t be changed later.')
   await expectUsableInEveryWindow(page)
-  // The line comes in the pack that was priced.
-  await press(page, 'Control+a', '8.50', 'Enter', '20', 'Enter', 'NEW', 'Enter', '31122030', 'Enter', '2')
+  // The line comes in the pack that was priced, and its expiry as the pack says it.
+  await press(page, 'Control+a', '8.50', 'Enter', '20', 'Enter', 'NEW', 'Enter', '02/2028', 'Enter', '2')
+  await said('20 vials')
   await pressOn('Record Delivery')
   await said('Delivery recorded: 1 batch from invoice INV-7.')
   const [insulin] = await pc.core.query({ type: 'searchStockItems', text: 'insulin' })
   expect(insulin).toMatchObject({ prices: [{ packLevel: 'vial', price: 850 }] })
   const { batches } = await pc.core.query({ type: 'stockItemBatches', stockItemId: insulin!.stockItemId })
-  expect(batches).toMatchObject([{ quantity: 20 }])
-  await press(page, 'INV-8', 'Tab', 'Tab', 'lonart')
+  expect(batches).toMatchObject([{ quantity: 20, expiry: '2028-02-29' }])
+  // The largest pack is for those who have named none.
+  await press(page, 'INV-8', 'Tab', 'Tab', 'insu', 'Enter', '20')
+  await said('100 vials')
+  await press(page, 'Enter', 'Tab', 'Tab', 'Tab', 'Tab', 'lonart')
   await said('Nothing found for “lonart”. Add it as a Local Product under Stock › Products.')
 })
 

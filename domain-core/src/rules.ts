@@ -62,6 +62,13 @@ export {
   SUPPLIER_PHONE_MAX,
   SUPPLIER_REFERENCE_MAX,
 } from './stock/suppliers/supplier-rules.ts'
-export { addCalendarDays, calendarDateAt, daysBetween, isCalendarDate, timeOfDayAt } from './vocabulary/calendar.ts'
+export {
+  addCalendarDays,
+  calendarDateAt,
+  daysBetween,
+  isCalendarDate,
+  lastOfMonth,
+  timeOfDayAt,
+} from './vocabulary/calendar.ts'
 /** The filters and the orders of the lists. */
 export * from './vocabulary/lists.ts'

@@ -1,10 +1,10 @@
 /** The days that a figure is asked for, and the instants at which they begin and end. */
 import {
   addCalendarDays,
-  dateOfUtc,
   dayOfWeek,
   daysBetween,
   isCalendarDate,
+  lastOfMonth,
   nextCalendarDate,
   startOfDay,
 } from '../vocabulary/calendar.ts'
@@ -58,11 +58,6 @@ const monthOf = (month: unknown): Days => {
     return invalidAsk('The month is written YYYY-MM.')
   }
   return { from: `${month}-01`, to: lastOfMonth(`${month}-01`) }
-}
-
-export const lastOfMonth = (day: string): string => {
-  const [year = 0, month = 0] = day.split('-').map(Number)
-  return dateOfUtc(Date.UTC(year, month, 0))
 }
 
 const datesFrom = (from: string, to: string): Days => {

@@ -1,8 +1,8 @@
 /** What customers were charged, less what returns gave back. A return counts on its own day, in full. */
 import { sql } from 'kysely'
-import { addCalendarDays, daysBetween, isCalendarDate } from '../vocabulary/calendar.ts'
+import { addCalendarDays, daysBetween, isCalendarDate, lastOfMonth } from '../vocabulary/calendar.ts'
 import { rowsOf, type Summed, sumLines } from './lines.ts'
-import { type Days, invalidAsk, lastOfMonth } from './period.ts'
+import { type Days, invalidAsk } from './period.ts'
 import { isFull, type Metric, type MetricRead, type MetricReading } from './reading.ts'
 import { shareOf } from './share.ts'
 

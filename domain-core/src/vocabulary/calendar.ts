@@ -26,6 +26,12 @@ export const isCalendarDate = (value: unknown): value is string =>
 
 export const addCalendarDays = (date: string, days: number): string => dateOfUtc(utcMidnight(date) + days * DAY_MS)
 
+/** The last day of a month, which is told by its name, "2028-02", or by one of its days. */
+export const lastOfMonth = (month: string): string => {
+  const [year = 0, number = 0] = month.split('-').map(Number)
+  return dateOfUtc(Date.UTC(year, number, 0))
+}
+
 export const nextCalendarDate = (date: string): string => addCalendarDays(date, 1)
 
 export const daysBetween = (from: string, to: string): number =>

@@ -14,7 +14,7 @@ import {
   type ProtectedAction,
 } from '../../selling/approvals/approval.ts'
 import type { CheckAction } from '../../selling/approvals/protected-actions.ts'
-import { addCalendarDays, isCalendarDate } from '../../vocabulary/calendar.ts'
+import { isCalendarDate, lastOfMonth } from '../../vocabulary/calendar.ts'
 import { trimmedOrNull, type Unchecked } from '../../vocabulary/checks.ts'
 import { BATCH_NUMBER_MAX } from '../../vocabulary/lists.ts'
 import { refuse } from '../../vocabulary/refusal.ts'
@@ -167,11 +167,10 @@ const corrected = ({ batchNumber, expiry, previous, approval }: BatchCorrected) 
 export const readExpiry = (value: unknown): string | null => {
   if (value === undefined || value === null || value === '') return null
   if (isCalendarDate(value)) return value
-  const month = `${value}-01`
-  if (!isCalendarDate(month)) {
+  if (typeof value !== 'string' || !isCalendarDate(`${value}-01`)) {
     return refuse('invalidBatch', 'An expiry is a date (YYYY-MM-DD), a month and year (YYYY-MM), or left out.')
   }
-  return addCalendarDays(`${addCalendarDays(month, 31).slice(0, 7)}-01`, -1)
+  return lastOfMonth(value)
 }
 
 const requiredExpiry = (value: unknown): string =>

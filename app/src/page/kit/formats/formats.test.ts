@@ -4,6 +4,7 @@ import { CURRENCY } from './country.ts'
 import { formatCount, formatDay, formatDayAt, formatMonth, formatTime } from './days.ts'
 import { errorMessage, labelOf } from './labels.ts'
 import { formatLocalMoney, parseMoney, percent } from './money.ts'
+import { dayFromTyped, lastDayFromTyped, typedDayOf } from './typed-days.ts'
 import { monthFromTyped, typedFromMonth } from './typed-months.ts'
 
 test.each([
@@ -79,4 +80,20 @@ test.each([
 ])('"%s" on a pack is the month %s', (text, month) => {
   expect(monthFromTyped(text)).toBe(month)
   if (month) expect(monthFromTyped(typedFromMonth(month))).toBe(month)
+})
+
+test.each([
+  ['31122028', '31/12/2028', '2028-12-31'],
+  ['032028', '03/2028', '2028-03-31'],
+  ['0228', '02/28', '2028-02-29'],
+  ['3/', '03', ''],
+  // A day may follow, or the rest of a year.
+  ['0312', '03/12', ''],
+  ['0320', '03/20', ''],
+  ['1328', '13/28', ''],
+  // Whoever puts the month first is not given another year.
+  ['03202028', '03/20/2028', ''],
+])('"%s" in the box for an expiry reads %s, and is the day "%s"', (typed, shown, day) => {
+  expect(typedDayOf(typed)).toBe(shown)
+  expect(dayFromTyped(shown) || lastDayFromTyped(shown)).toBe(day)
 })

@@ -1,6 +1,14 @@
 import { type ComponentProps, useId, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
-import { type DayBounds, dayFromTyped, dayWarning, isWithin, typedDayOf, typedFromDay } from '../formats/typed-days.ts'
+import {
+  type DayBounds,
+  dayFromTyped,
+  dayWarning,
+  isWithin,
+  lastDayFromTyped,
+  typedDayOf,
+  typedFromDay,
+} from '../formats/typed-days.ts'
 import './date-field.css'
 
 interface DateFieldProps
@@ -10,6 +18,8 @@ interface DateFieldProps
   value: string
   /** Gets the day, or an empty text while the box holds no complete and allowed day. */
   onChange: (day: string) => void
+  /** Takes a month and its year too, as packs print them. They stand for the month's last day. */
+  orMonth?: boolean
 }
 
 /**
@@ -21,6 +31,7 @@ export const useDateField = ({
   onChange,
   min = '',
   max = '',
+  orMonth = false,
   'aria-invalid': refused = false,
   'aria-describedby': describedBy = '',
   ...rest
@@ -30,11 +41,12 @@ export const useDateField = ({
   const [left, setLeft] = useState(false)
   const text = typed.day === value ? typed.text : typedFromDay(value)
   const wrong = dayWarning(text, { min, max })
-  const unfinished = text !== '' && wrong === null && value === '' ? t('date.unfinished') : null
+  const unfinished =
+    text !== '' && wrong === null && value === '' ? t(orMonth ? 'date.unfinishedOrMonth' : 'date.unfinished') : null
 
   const take = (typing: string) => {
     const shown = typedDayOf(typing)
-    const day = dayFromTyped(shown)
+    const day = dayFromTyped(shown) || (orMonth ? lastDayFromTyped(shown) : '')
     const taken = isWithin(day, { min, max }) ? day : ''
     setTyped({ text: shown, day: taken })
     setLeft(false)
@@ -65,7 +77,11 @@ export const useDateField = ({
       target.value = shown
       target.setSelectionRange(caret, caret)
     },
-    onBlur: () => setLeft(true),
+    onBlur: () => {
+      // In place of a month it now says which day that stands for.
+      if (value !== '') setTyped({ text: typedFromDay(value), day: value })
+      setLeft(true)
+    },
   }
   return { box, warning: left || refused ? (wrong ?? unfinished) : null, warningId }
 }

@@ -10,6 +10,7 @@ import {
   largestPackLevel,
   type PackLevel,
   type PickedSupplier,
+  packSizeOf,
   refreshStoredPacks,
   refreshStoredSupplier,
   storedSupplier,
@@ -73,6 +74,12 @@ export const newDeliveryLine = (
   expiry: '',
   costText: '',
 })
+
+/** What a line adds to the stock, once its packs are typed. */
+export const baseUnitsOf = (line: DeliveryDraftLine): number | null => {
+  const quantity = wholeQuantityOf(line.quantityText)
+  return quantity && quantity * (packSizeOf(line) ?? 0)
+}
 
 const lineCost = ({ quantityText, costText }: DeliveryDraftLine): number =>
   (wholeQuantityOf(quantityText) ?? 0) * (parseMoney(costText, CURRENCY) ?? 0)

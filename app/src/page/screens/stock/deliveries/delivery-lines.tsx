@@ -5,8 +5,9 @@ import { useToday } from '../../../kit/formats/clock.ts'
 import { CURRENCY, TIME_ZONE } from '../../../kit/formats/country.ts'
 import { parseMoney, typedMoney } from '../../../kit/formats/money.ts'
 import { useDateField } from '../../../kit/inputs/date-field.tsx'
+import { baseUnitsText } from '../counted-packs.ts'
 import { PackLevelCell, RemoveCell } from '../typed-line.tsx'
-import { boxOfLine, type DeliveryDraftLine, type LineField } from './delivery-form.ts'
+import { baseUnitsOf, boxOfLine, type DeliveryDraftLine, type LineField } from './delivery-form.ts'
 
 interface DeliveryLinesProps {
   lines: readonly DeliveryDraftLine[]
@@ -74,6 +75,7 @@ interface DeliveryLineProps extends Pick<DeliveryLinesProps, 'wrongBox' | 'onLea
 const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLeave }: DeliveryLineProps) => {
   const today = useToday(TIME_ZONE)
   const { name, expiry } = line
+  const units = baseUnitsOf(line)
   const hasPassed = expiry !== '' && expiry < today
 
   /** Enter leads from box to box, and from the last one to the next line. */
@@ -96,6 +98,7 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
     'aria-label': t('delivery.label.expiry', { line: number }),
     className: hasPassed ? 'warns' : undefined,
     ...box('expiry'),
+    orMonth: true,
     onChange: typed => onChange({ expiry: typed }),
   })
 
@@ -103,7 +106,10 @@ const DeliveryLine = ({ line, number, isNew, wrongBox, onChange, onRemove, onLea
     <>
       <tr onKeyDown={onKeyDown}>
         <td>{number}</td>
-        <th scope="row">{name}</th>
+        <th scope="row">
+          {name}
+          {units !== null && <span className="help">{baseUnitsText(units, line.baseUnit)}</span>}
+        </th>
         <PackLevelCell
           label={t('delivery.label.pack', { line: number })}
           line={line}
