@@ -359,6 +359,11 @@ const AFTER: Record<string, (gtin: string) => Promise<void>> = {
     await scan(page, gtin)
     await untilRead(page)
   },
+  'another number, which is clicked': async () => {
+    const box = await page.locator(':focus').elementHandle()
+    await press(page, '7', 'Tab')
+    await box?.click()
+  },
   'a slow scan': async gtin => {
     await scan(page, gtin, ['Enter'], 40)
     await untilRead(page)

@@ -297,6 +297,104 @@ test('an amount is typed wherever the focus is, or pressed', async () => {
   expect(await amount.inputValue()).toBe('80')
 })
 
+const amountBox = () => page.getByLabel('Amount')
+/** Clicks behind the number, where the browser puts the caret at its end. */
+const clickBehind = async () => {
+  const { width, height } = await placeOf(amountBox())
+  await amountBox().click({ position: { x: width - 12, y: height / 2 } })
+}
+
+/** What is done to a box that holds 11 and hasn't the focus, and what it holds once 1 and 2 are typed then. */
+const ANEW: Record<string, [happens: () => Promise<void>, holds: string]> = {
+  'is clicked': [clickBehind, '12'],
+  'is tapped': [
+    async () => {
+      const { x, y, width, height } = await placeOf(amountBox())
+      const screen = await page.context().newCDPSession(page)
+      const touchPoints = [{ x: x + width - 12, y: y + height / 2 }]
+      await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+      await screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+      await amountBox().and(page.locator(':focus')).waitFor()
+    },
+    '12',
+  ],
+  'is clicked, and clicked again to correct it': [
+    async () => {
+      await clickBehind()
+      await page.waitForTimeout(600) // no double click
+      await clickBehind()
+    },
+    '1112',
+  ],
+  'is clicked while it is being typed': [
+    async () => {
+      await press(page, 'Tab')
+      await amountBox().focus()
+      await press(page, 'End', '5')
+      await clickBehind()
+    },
+    '11512',
+  ],
+  'is clicked once it was typed and taken': [
+    async () => {
+      await amountBox().focus()
+      await press(page, '5', 'Enter')
+      await clickBehind()
+    },
+    '12',
+  ],
+  'is clicked where it stands selected': [
+    async () => {
+      await amountBox().selectText()
+      const { x, y, height } = await placeOf(amountBox())
+      await page.mouse.click(x + 20, y + height / 2)
+    },
+    '12',
+  ],
+  'has its last digit selected by dragging': [
+    async () => {
+      const { x, y, width, height } = await placeOf(amountBox())
+      const lastDigit = await amountBox().evaluate((box: HTMLInputElement) => {
+        const ink = document.createElement('canvas').getContext('2d')!
+        const { font, paddingLeft, borderLeftWidth } = getComputedStyle(box)
+        ink.font = font
+        return Number.parseFloat(paddingLeft) + Number.parseFloat(borderLeftWidth) + ink.measureText('1').width
+      })
+      await page.mouse.move(x + width - 12, y + height / 2)
+      await page.mouse.down()
+      await page.mouse.move(x + lastDigit, y + height / 2, { steps: 5 })
+      await page.mouse.up()
+    },
+    '112',
+  ],
+  'is clicked, and a dialog comes in between': [
+    async () => {
+      await clickBehind()
+      await page.getByRole('button', { name: 'Open the form' }).evaluate((button: HTMLElement) => button.click())
+      await page.getByRole('dialog').waitFor()
+      await press(page, 'Escape')
+      await page.getByRole('dialog').waitFor({ state: 'detached' })
+    },
+    '12',
+  ],
+}
+
+test.each(Object.entries(ANEW))('a number that %s is written anew, or gone on with', async (_, [happens, holds]) => {
+  await amountBox().fill('11')
+  await below().focus()
+  await happens()
+  await press(page, '1', '2')
+  expect(await amountBox().inputValue()).toBe(holds)
+})
+
+test('a number that is clicked is written anew by the keys on the screen, too', async () => {
+  await amountBox().fill('1')
+  await below().focus()
+  await clickBehind()
+  for (const name of ['1', '2']) await page.getByRole('button', { name, exact: true }).click()
+  expect(await amountBox().inputValue()).toBe('12')
+})
+
 test('a number is kept when it can be, and stays as typed when it could not', async () => {
   const level = page.getByLabel('Reorder level')
   const save = page.getByRole('button', { name: 'Save' })

@@ -5,6 +5,7 @@ import { createRoot } from 'react-dom/client'
 import { ChoicePicker } from '../../src/page/kit/inputs/choice-picker.tsx'
 import { ConfirmDrawer, ModalDialog } from '../../src/page/kit/inputs/dialogs.tsx'
 import { Field } from '../../src/page/kit/inputs/field.tsx'
+import { selectClickedFigures } from '../../src/page/kit/inputs/focus.ts'
 import { FormDrawer } from '../../src/page/kit/inputs/form-drawer.tsx'
 import { Icon, type IconName, iconPaths } from '../../src/page/kit/inputs/icon.tsx'
 import { MoneyKeypad } from '../../src/page/kit/inputs/money-keypad.tsx'
@@ -190,6 +191,7 @@ const Widgets = () => {
 }
 
 openDoor()
+selectClickedFigures()
 const pages: Record<string, ReactNode> = {
   '': <Widgets />,
   '#list': <StockScreen as="list" />,

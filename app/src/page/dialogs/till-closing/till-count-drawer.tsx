@@ -116,9 +116,12 @@ export const TillCountDrawer = ({
   }
   const step = (note: number, by: 1 | -1) => {
     const notes = wholeCountOf(textOf(note))
-    // "−" on an empty row must not count as zero notes.
-    if (notes !== null && notes + by >= 0) type(note, String(notes + by))
-    goTo(note)
+    flushSync(() => {
+      // "−" on an empty row must not count as zero notes.
+      if (notes !== null && notes + by >= 0) type(note, String(notes + by))
+      goTo(note)
+    })
+    activeField.current?.select()
   }
 
   const closeOrCheck = () => {

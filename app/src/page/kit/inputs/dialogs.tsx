@@ -23,13 +23,22 @@ import './dialogs.css'
 /** Whether a dialog is open, which keeps the rest of the page out of reach. */
 export const modalDialogOpen = (): boolean => topmostDialog() !== null
 
+type Selected = readonly [start: number, end: number] | null
+
+const selectedIn = (box: Element | null): Selected => {
+  if (!isTextField(box) || box.selectionStart === box.selectionEnd) return null
+  return [box.selectionStart ?? 0, box.selectionEnd ?? 0]
+}
+
 /**
- * A box that gets the focus back may have its caret at the start, or none: it is put at the end, where the person was
- * typing.
+ * A box that gets the focus back may have its caret at the start, or none. What was selected there is selected again, so that
+ * typing replaces it. Otherwise the caret is put at the end, where the person was typing.
  */
-const putCaretBack = (): void => {
+const putCaretBack = (selected: Selected): void => {
   const box = document.activeElement
-  if (isTextField(box) && box.selectionStart !== null) box.setSelectionRange(box.value.length, box.value.length)
+  if (!isTextField(box) || box.selectionStart === null) return
+  const [start, end] = selected ?? [box.value.length, box.value.length]
+  box.setSelectionRange(start, end)
 }
 
 interface ModalDialogProps {
@@ -74,9 +83,10 @@ export const ModalDialog = ({
   // The element that had the focus before. A part of the dialog may take the focus while it is drawn, before the dialog opens,
   // and the browser would give it back to that part. This effect runs before that, and after a closing dialog has given the
   // focus back.
-  const opener = useRef<Element | null>(null)
+  const opener = useRef<{ focused: Element | null; selected: Selected }>({ focused: null, selected: null })
   useInsertionEffect(() => {
-    opener.current = document.activeElement
+    const focused = document.activeElement
+    opener.current = { focused, selected: selectedIn(focused) }
   }, [])
 
   useLayoutEffect(() => {
@@ -85,10 +95,10 @@ export const ModalDialog = ({
     initialFocus?.current?.focus()
     return () => {
       dialog?.close()
-      const { current: before } = opener
-      if (dialog?.contains(document.activeElement) && before instanceof HTMLElement)
-        before.focus({ preventScroll: true })
-      putCaretBack()
+      const { focused, selected } = opener.current
+      if (dialog?.contains(document.activeElement) && focused instanceof HTMLElement)
+        focused.focus({ preventScroll: true })
+      putCaretBack(document.activeElement === focused ? selected : null)
     }
   }, [initialFocus])
 

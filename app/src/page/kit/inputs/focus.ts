@@ -42,6 +42,36 @@ export const keepFocusInScreen = (event: MouseEvent): void => {
 export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
 
 /**
+ * A click into a box for figures selects what it holds, as Tab does: the new number takes the old one's place. The next click
+ * places the caret, and so does one into a number that is just being typed. Enter ends that, wherever the focus stays.
+ */
+export const selectClickedFigures = (): void => {
+  let workedIn: EventTarget | null = null
+  const begin = ({ target }: Event) => {
+    workedIn = target
+  }
+  const end = () => {
+    workedIn = null
+  }
+  const isEntered = (box: EventTarget | null): box is HTMLInputElement =>
+    box instanceof HTMLInputElement && /^(numeric|decimal|tel)$/.test(box.inputMode || box.type) && box !== workedIn
+  window.addEventListener('input', begin)
+  window.addEventListener('focusout', end)
+  window.addEventListener('keydown', ({ key }) => key === 'Enter' && end(), true)
+  window.addEventListener('mouseup', event => {
+    // After the click, the browser would place the caret in what was selected before.
+    if (isEntered(event.target)) event.preventDefault()
+  })
+  window.addEventListener('click', event => {
+    const box = event.target
+    if (!isEntered(box)) return
+    begin(event)
+    // What was selected by dragging stays so.
+    if (box.selectionStart === box.selectionEnd) box.select()
+  })
+}
+
+/**
  * Selects a refused text, so that typing replaces it. A name or a batch number in a box for figures stays unselected: it was
  * typed ahead for a later box, and so is the figure after it.
  */

@@ -23,7 +23,8 @@ export const MoneyKeypad = ({ field, text, onText, whole = false, disabled = fal
   const press = (key: string) => {
     const { selectionStart = 0, selectionEnd = 0 } = field.current ?? {}
     const isSelected = selectionStart === 0 && selectionEnd === text.length
-    field.current?.setSelectionRange(text.length, text.length) // the same digit again leaves the box as it is
+    // "1" in place of a selected "1" changes nothing in the box: it would stay selected, and the next digit replace it.
+    field.current?.setSelectionRange(text.length, text.length)
     onText(keypadEdit(isSelected ? '' : text, key, CURRENCY, whole))
   }
   useWindowKeys(

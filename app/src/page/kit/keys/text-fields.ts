@@ -45,16 +45,3 @@ export const typeInSearch = (event: KeyboardEvent): void => {
   }
   sayDropped('typed')
 }
-
-/** The first click into a box for figures selects what it holds, as Tab does: the new number takes the old one's place. */
-export const selectClickedFigures = (): void => {
-  let clicked: EventTarget | null = null
-  window.addEventListener('focusout', () => {
-    clicked = null
-  })
-  window.addEventListener('click', ({ target: box }) => {
-    if (!(box instanceof HTMLInputElement) || !/numeric|decimal/.test(box.inputMode) || box === clicked) return
-    clicked = box
-    if (box.selectionStart === box.selectionEnd) box.select()
-  })
-}
