@@ -4,7 +4,7 @@ import path from 'node:path'
 import { readEscPos } from '@corvessa/receipt'
 import { openReceiptPrinter, type ReceiptPrinter } from '@corvessa/testing/paper'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Counter, expectUsableInEveryWindow, press, scan, startCounter } from './counter.ts'
+import { type Counter, expectUsableInEveryWindow, press, scan, startCounter, untilRead } from './counter.ts'
 import { pageCore, setUpOwner } from './page-core.ts'
 import { tradeWithReturns } from './returned-goods.ts'
 
@@ -96,6 +96,30 @@ test('a sale is found, and part of it taken back, by somebody who never waits', 
   await page.getByRole('alert').filter({ hasText: 'Choose how many of a line come back.' }).waitFor()
   await press(page, 'Escape')
   await expect.poll(() => page.getByRole('searchbox').evaluate(box => box.matches(':focus'))).toBe(true)
+})
+
+test('by mouse, what comes back is pressed together, and Enter asks who approves it', async () => {
+  const { page } = counter
+  const name = 'Paracetamol 500mg'
+  const box = page.getByLabel(`strips of ${name} to return`)
+  const more = page.getByRole('button', { name: `One more of ${name}` })
+  await page.getByRole('searchbox').fill('000041')
+  await page.getByRole('button', { name: /000041/ }).click()
+  for (const button of [more, page.getByRole('button', { name: 'Write off' })]) {
+    await more.click()
+    await button.click()
+    await untilRead(page)
+    const quantity = await box.inputValue()
+    await press(page, 'Enter')
+    await page.getByRole('heading', { name: 'Why?' }).waitFor()
+    await press(page, 'Escape')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    expect(await box.inputValue()).toBe(quantity)
+  }
+  // What is typed then takes the place of what was pressed.
+  await press(page, '2')
+  expect(await box.inputValue()).toBe('2')
+  await press(page, 'Escape')
 })
 
 test('repaid credit is paid in cash only for what it was approved for', async () => {

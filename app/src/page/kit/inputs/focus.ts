@@ -28,6 +28,21 @@ export const keepFocusInBox = (event: MouseEvent): void => {
 }
 
 /**
+ * For a number with buttons beside it. A button that was clicked gives the focus to the number: Enter answers the form instead
+ * of pressing the button once more, and typing replaces the number.
+ */
+export const focusNumberAfterClick = ({ currentTarget, target, detail }: MouseEvent): void => {
+  const number = currentTarget.querySelector('input')
+  const byKey = detail === 0
+  if (byKey || target === number) return
+  // Once the new number is drawn.
+  queueMicrotask(() => {
+    number?.focus()
+    number?.select()
+  })
+}
+
+/**
  * For the buttons around the screen, as the tabs: the focus stays in the screen, since the next Enter would press the same
  * button again. The box with the focus is left and entered again, so that it takes what was typed.
  */

@@ -183,8 +183,9 @@ const LinesToReturn = ({
               type="button"
               className="button"
               onClick={() => {
-                choose(everythingBack(sale.lines, choices))
+                flushSync(() => choose(everythingBack(sale.lines, choices)))
                 firstBox.current?.focus()
+                firstBox.current?.select()
               }}
             >
               {t('returns.everything')}
@@ -217,7 +218,10 @@ const LinesToReturn = ({
               approved={inCash !== null}
               disabled={!tillOpen}
               onAsk={() => ask('inCash')}
-              onUndo={() => setInCash(null)}
+              onUndo={() => {
+                setInCash(null)
+                confirmButton.current?.focus()
+              }}
             />
           )}
           {children}

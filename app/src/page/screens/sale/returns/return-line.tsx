@@ -3,6 +3,7 @@ import type { RefObject } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount } from '../../../kit/formats/days.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { focusNumberAfterClick } from '../../../kit/inputs/focus.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ChipGroup } from '../../../kit/lists/chips.tsx'
 import type { LineChoice, SaleLine } from './return-choice.ts'
@@ -40,7 +41,9 @@ export const ReturnLine = ({ line, choice, box, invalid, onQuantity, onStep, onR
       {returnable === 0 ? (
         <span className="tag">{t('returns.returnedTag')}</span>
       ) : (
-        <div className="return-controls">
+        // biome-ignore lint/a11y/useKeyWithClickEvents: after a key, the focus stays on the button
+        // biome-ignore lint/a11y/noStaticElementInteractions: its box and buttons are what has the focus
+        <div className="return-controls" onClick={focusNumberAfterClick}>
           <span className="count-box">
             <button
               type="button"
