@@ -43,6 +43,12 @@ test('a batch is counted before it expires: found, counted and recorded without 
   await press(page, 'Control+4')
   await page.getByRole('tab', { name: /^Expiring/ }).click()
   await page.getByRole('searchbox').waitFor()
+  // The wrong one was opened: the next number takes its place.
+  await press(page, 'GONE', 'Enter', 'Backspace', 'SOON', 'Enter')
+  await page.getByRole('dialog').waitFor()
+  await press(page, 'Escape', 'para')
+  expect(await page.getByRole('searchbox').inputValue()).toBe('para')
+  await press(page, 'Escape')
   // The last Enter, pressed twice, opens no batch.
   await press(page, 'para', 'Enter', '2', 'Tab', '4', 'Enter', 'Enter')
   await page.getByText('26 tablets fewer than on record: stock on record went down, and the owner is told.').waitFor()

@@ -114,6 +114,8 @@ const useRowKeys = <Row,>(
       event.preventDefault()
       if (holdUntilRead(key)) return
       const found = focused ?? ids[0]
+      // What is typed there next, once the person is back, looks for another row.
+      if (target instanceof HTMLInputElement) target.select()
       if (found !== undefined) onOpen?.(found)
     },
     { active: onOpen !== undefined },
