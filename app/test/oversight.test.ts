@@ -104,9 +104,14 @@ test('the cash of a lost PC is counted from here, and what is being typed stays 
 
   await page.getByRole('button', { name: '5 MoMo payments' }).click()
   const box = page.getByRole('textbox', { name: /^MoMo Reference for/ }).first()
-  await box.fill('MP 77')
-  await page.getByRole('button', { name: 'Mark seen' }).click()
-  await page.getByText('A MoMo Reference is typed, but not added.').waitFor()
+  const notAdded = page.getByText('A MoMo Reference is typed, but not added.')
+  for (const leadsAway of ['Till short by', 'Mark seen']) {
+    await box.fill('')
+    await notAdded.waitFor({ state: 'detached' })
+    await box.fill('MP 77')
+    await page.getByRole('button', { name: leadsAway }).click()
+    await notAdded.waitFor()
+  }
   const { rows } = await pc.core.query({ type: 'exceptions', kind: 'momoReferencesMissing' })
   await pc.core.execute({ type: 'markExceptionSeen', entryId: rows[0]!.entryId })
   await page.getByRole('searchbox').fill('wanted')

@@ -91,9 +91,11 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
       },
     )
 
+  /** What was typed would go with the exception that is shown. */
+  const refuseToLeave = () => deeds.refuse(t('exceptions.momo.notAdded'))
+
   const markSeen = ({ entryId }: Exception) => {
-    // It leaves the list with what was typed.
-    if (typesReference) return deeds.refuse(t('exceptions.momo.notAdded'))
+    if (typesReference) return refuseToLeave()
     const at = list.rows.findIndex(row => row.entryId === entryId)
     deeds.run(async () => {
       const leaves = (await mark(entryId)) === 'gone' || filter.values.seen === 'unseen'
@@ -145,7 +147,7 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
           filter={filter}
           empty={{ icon: 'check', text: t(`exceptions.none.${filter.values.seen}`) }}
           picked={picked}
-          onPick={pick}
+          onPick={id => (typesReference && id !== shown?.entryId ? refuseToLeave() : pick(id))}
         >
           {exception => {
             const { category, at, seen, momoPayments } = exception
