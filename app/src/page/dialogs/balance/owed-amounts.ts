@@ -1,5 +1,6 @@
 /** Reads the amounts that are typed for a balance: what is paid of it, or what corrects it. */
 import { typedAmount } from '../../kit/formats/money.ts'
+import { refuseForm } from '../../kit/inputs/sending.ts'
 
 export type OwedAmount = { ok: true; amount: number } | { ok: false; problem: 'unreadable' | 'tooMuch' }
 
@@ -11,6 +12,25 @@ export const repaymentAmount = (text: string, balance: number): OwedAmount => {
   const amount = text.trim() === '' ? Math.max(0, balance) : typedAmount(text)
   if (!amount) return unreadable
   return amount > balance ? tooMuch : { ok: true, amount }
+}
+
+interface Owed {
+  /** What was owed when the form was drawn. */
+  balance: number
+  /** Reads what is owed by now, which may be more. */
+  readOwed: () => Promise<number>
+  amountNeeded: string
+  tooMuch: (owed: number) => string
+}
+
+/** The amount to pay; refuses the form where there is none, or more than is owed. */
+export const readRepayment = async (text: string, { balance, readOwed, ...says }: Owed): Promise<number> => {
+  const drawn = repaymentAmount(text, balance)
+  if (drawn.ok) return drawn.amount
+  if (drawn.problem === 'unreadable') return refuseForm(says.amountNeeded, 'amount')
+  const owed = await readOwed()
+  const now = repaymentAmount(text, owed)
+  return now.ok ? now.amount : refuseForm(says.tooMuch(owed), 'amount')
 }
 
 export type AdjustmentDirection = 'down' | 'up'

@@ -1,7 +1,7 @@
 import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
-import { repaymentAmount } from '../../../dialogs/balance/owed-amounts.ts'
+import { readRepayment, repaymentAmount } from '../../../dialogs/balance/owed-amounts.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { openDrawerForCash } from '../../../kit/hardware/cash-drawer.tsx'
@@ -42,18 +42,13 @@ export const RepaymentDrawer = ({ account, onTaken, onRefused, onCancel }: Repay
   const paid = repaymentAmount(form.typed.amount, balance)
   const owed = formatLocalMoney(balance)
 
-  /** More than was owed when the form was drawn may be owed by now. */
-  const readAmount = async (): Promise<number> => {
-    if (paid.ok) return paid.amount
-    if (paid.problem === 'unreadable') return refuseForm(t('repayment.amountNeeded'), 'amount')
-    const owes = (await readAccount(creditAccountId))?.balance ?? balance
-    const now = repaymentAmount(form.typed.amount, owes)
-    if (now.ok) return now.amount
-    return refuseForm(t('repayment.tooMuch', { name, balance: formatLocalMoney(owes) }), 'amount')
-  }
-
   const take = async (): Promise<AccountDone> => {
-    const amount = await readAmount()
+    const amount = await readRepayment(form.typed.amount, {
+      balance,
+      readOwed: async () => (await readAccount(creditAccountId))?.balance ?? balance,
+      amountNeeded: t('repayment.amountNeeded'),
+      tooMuch: owes => t('repayment.tooMuch', { name, balance: formatLocalMoney(owes) }),
+    })
     const said = method === 'momo' && reference.trim()
     if (said && (await isScannedProduct(said))) refuseForm(t('momo.scannedIntoReference'), 'reference')
     const { balance: left } = await writerClient.execute({

@@ -2,7 +2,7 @@ import { SUPPLIER_PAYMENT_METHODS, SUPPLIER_REFERENCE_MAX } from '@corvessa/doma
 import { useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { ApprovalDrawer } from '../../../dialogs/approval/approval-drawer.tsx'
-import { repaymentAmount } from '../../../dialogs/balance/owed-amounts.ts'
+import { readRepayment, repaymentAmount } from '../../../dialogs/balance/owed-amounts.ts'
 import { errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { LocalMoney } from '../../../kit/formats/local-money.tsx'
 import { formatLocalFigures, formatLocalMoney } from '../../../kit/formats/money.ts'
@@ -101,17 +101,9 @@ const PaymentForm = (props: PaymentFormProps) => {
 
   const readOwed = async () => (await readSupplier(supplierId))?.balance ?? balance
 
-  const refuseMoreThan = (owed: number): never =>
-    refuseForm(t('supplierPay.tooMuch', { name, balance: formatLocalMoney(owed) }), 'amount')
-
-  /** The amount on the button. More than was owed when the form was drawn may be owed by now. */
-  const readAmount = async (): Promise<number> => {
-    if (paid.ok) return paid.amount
-    if (paid.problem === 'unreadable') return refuseForm(t('supplierPay.amountNeeded'), 'amount')
-    const owed = await readOwed()
-    const now = repaymentAmount(form.typed.amount, owed)
-    return now.ok ? now.amount : refuseMoreThan(owed)
-  }
+  const tooMuch = (owed: number) => t('supplierPay.tooMuch', { name, balance: formatLocalMoney(owed) })
+  const readAmount = () =>
+    readRepayment(form.typed.amount, { balance, readOwed, amountNeeded: t('supplierPay.amountNeeded'), tooMuch })
 
   /** Checks the till and the amount first, so that nobody is called over to approve a payment that would be refused. */
   const takeFromTill = async () => {
@@ -120,7 +112,7 @@ const PaymentForm = (props: PaymentFormProps) => {
     if (!till) return refuseForm(t('error.noOpenTillSession'))
     if (till.handoverDue) return refuseForm(t('error.tillHandoverDue'))
     const now = await readOwed()
-    return amount > now ? refuseMoreThan(now) : { amount, balance: now }
+    return amount > now ? refuseForm(tooMuch(now), 'amount') : { amount, balance: now }
   }
 
   const pay = async (): Promise<SupplierDone> => {
