@@ -75,6 +75,20 @@ test.each([
       'app/src/page/screens/till/till/payouts.tsx:1 ../../sale/lines.css belongs to another screen: what both need lies in the folder around both',
     ],
   ],
+  [
+    'a circle, on the page also of types alone',
+    {
+      'app/src/page/screens/navigation.ts': "import type { Tab } from './tabs.ts'",
+      'app/src/page/screens/tabs.ts': "import './navigation.ts'",
+      'shell/src/page.ts': "import type { A } from './window.ts'",
+      'shell/src/window.ts': "import './page.ts'\nimport './tray.ts'",
+      'shell/src/tray.ts': "import './window.ts'",
+    },
+    [
+      'app/src/page/screens/tabs.ts:1 ./navigation.ts closes a circle: app/src/page/screens/navigation.ts, app/src/page/screens/tabs.ts',
+      'shell/src/window.ts:2 ./tray.ts closes a circle: shell/src/tray.ts, shell/src/window.ts',
+    ],
+  ],
 ])('import rules: %s', (_, changed, broken) => {
   house({ ...allowed, ...changed })
   const found = findBrokenRules(root).map(({ file, line, says }) => `${file}:${line} ${says}`)

@@ -1,7 +1,7 @@
 /**
  * The rules on which code may use which. A room offers what its package.json names under `exports`, and the arrows between
  * rooms point one way. The page runs in a browser: of all code that it reaches, nothing may need Node.js. It has floors, and
- * there the arrows point down.
+ * there the arrows point down. No arrows form a circle.
  */
 import { globSync, readFileSync } from 'node:fs'
 import { isBuiltin } from 'node:module'
@@ -54,7 +54,12 @@ export const findBrokenRules = (root: string): BrokenRule[] => {
   const offered = new Map(
     globSync('*/package.json', { cwd: root }).map(file => [path.dirname(file), exportsOf(path.join(root, file))]),
   )
-  return [...checkRooms(imports, offered), ...checkPage(imports, offered), ...checkFloors(imports)]
+  return [
+    ...checkRooms(imports, offered),
+    ...checkPage(imports, offered),
+    ...checkFloors(imports),
+    ...checkCircles(imports),
+  ]
 }
 
 const importsOf = (file: string): Import[] => {
@@ -169,5 +174,24 @@ const checkFloors = (imports: Map<string, Import[]>): BrokenRule[] => {
         say('belongs to another screen: what both need lies in the folder around both')
     }
   }
+  return broken
+}
+
+/** On the page, types count too: a circle of them would hide the next one. Elsewhere a part may take its types from its whole. */
+const checkCircles = (imports: Map<string, Import[]>): BrokenRule[] => {
+  const broken: BrokenRule[] = []
+  const done = new Set<string>()
+  const follow = (file: string, way: string[]) => {
+    if (done.has(file)) return
+    for (const { from, typeOnly, line } of imports.get(file) ?? []) {
+      const target = path.posix.join(path.posix.dirname(file), from)
+      if (!from.startsWith('.') || (typeOnly && !file.startsWith(page))) continue
+      const circle = way.slice(way.indexOf(target))
+      if (way.includes(target)) broken.push({ file, line, says: `${from} closes a circle: ${circle.join(', ')}` })
+      else follow(target, [...way, target])
+    }
+    done.add(file)
+  }
+  for (const file of [...imports.keys()].toSorted()) follow(file, [file])
   return broken
 }
