@@ -1,10 +1,10 @@
 import { needsNote, PROTECTED_ACTIONS, type ProtectedAction } from '@corvessa/domain-core/rules'
 import { type ReactNode, useRef, useState } from 'react'
 import { t } from '../../../shared/texts/index.ts'
-import { writerClient } from '../../kit/clients/writer-client.ts'
+import { errorCodeOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { PinPad } from '../../kit/inputs/pin-pad.tsx'
-import { refuseForm, type SendingOptions, useSending } from '../../kit/inputs/sending.ts'
+import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
 import { cycleIndex } from '../../kit/keys/cycle-index.ts'
 import { isWritten } from '../../kit/keys/text-fields.ts'
@@ -29,7 +29,7 @@ interface ApprovalDrawerProps<Done> {
   /** The steps that it belongs to, for `data-steps`: where nothing new has to be read after it, Enter goes on at once. */
   steps?: string
   /** What to say when the writer refuses the action, by the refusal's code, where there is a better word for it here. */
-  sentences?: SendingOptions['sentences']
+  sentences?: Readonly<Record<string, string>>
   /** Does the approved action. When that fails, the drawer says why, and stays. */
   onApproved: (approvalId: string) => Promise<Done>
   /** Closes the drawer. `done` is the answer of `onApproved`. */
@@ -46,7 +46,7 @@ export const ApprovalDrawer = <Done,>({
   requester,
   reasons = PROTECTED_ACTIONS[action.kind].reasons,
   steps = 'form',
-  sentences,
+  sentences = {},
   onApproved,
   onDone,
   onCancel,
@@ -61,7 +61,6 @@ export const ApprovalDrawer = <Done,>({
   const { approvers, failed, available, now, lock, readAgain } = useApprovers(action.kind)
   const { busy, problem, say, send } = useSending({
     otherProblem: 'approval.other',
-    sentences,
     onRefused: () => setPin(''),
   })
 
@@ -108,10 +107,16 @@ export const ApprovalDrawer = <Done,>({
     goTo('pin')
   }
 
+  const refuseInItsWords = (error: unknown): never => {
+    const sentence = sentences[errorCodeOf(error)]
+    if (sentence) refuseForm(sentence)
+    throw error
+  }
+
   const submit = () => {
     if (!approver || reason === null) return
     const { staffMemberId: approverId, name } = approver
-    send(async () => {
+    const approve = async (): Promise<Done> => {
       const answer = await writerClient.execute({
         type: 'approveProtectedAction',
         action,
@@ -124,7 +129,8 @@ export const ApprovalDrawer = <Done,>({
       if (answer.outcome === 'approved') return onApproved(answer.approvalId)
       if (answer.outcome === 'lockedOut') lock(approverId, answer.lockedUntil)
       return refuseForm(approvalPinProblemText(answer, name))
-    }, onDone)
+    }
+    send(() => approve().catch(refuseInItsWords), onDone)
   }
 
   /** Answers whether the key was one for the list of reasons. Any other letter goes into the note. */

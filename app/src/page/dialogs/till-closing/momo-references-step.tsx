@@ -40,7 +40,7 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
 
   const [active, setActive] = useState(() => nextAfter(-1))
   const [typed, setTyped] = useState<Readonly<Record<string, string>>>({})
-  const { busy, problem, say, send } = useSending({ holdsEscape: true })
+  const { busy, problem, say, send } = useSending({ meanwhile: 'escapeWaits' })
   const current = useRef<HTMLElement>(null)
   const atCurrent = (element: HTMLElement | null) => {
     current.current = element

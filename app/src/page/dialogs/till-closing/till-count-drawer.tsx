@@ -89,7 +89,7 @@ export const TillCountDrawer = ({
   }
   const { busy, problem, say, send } = useSending({
     onRefused: keepCounting,
-    dropsKeys: true,
+    meanwhile: 'keysAreDropped',
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the focus goes to the box that is counted now
   useLayoutEffect(() => {

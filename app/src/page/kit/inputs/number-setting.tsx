@@ -35,7 +35,7 @@ export const NumberSetting = ({
 }: NumberSettingProps) => {
   const id = useId()
   const kept = value === null ? '' : String(value)
-  const form = useForm({ number: kept }, { amongOthers: true })
+  const form = useForm({ number: kept }, { meanwhile: 'othersGoOn' })
   const number = form.box('number')
   const changed = Object.keys(form.changed).length > 0
 

@@ -39,47 +39,46 @@ export const refuseForm = (text: string, box: string | null = null): never => {
 export const problemText = (error: unknown, otherProblem: PlainMessageKey): string =>
   error instanceof FormRefusal ? error.message : errorMessage(errorCodeOf(error), otherProblem)
 
+type Meanwhile =
+  /** All keys wait but Escape, which works at once. */
+  | 'keysWait'
+  /** Escape waits too. */
+  | 'escapeWaits'
+  /** For a form beside the list that it is filled in from: clicks wait too. After a refusal they press nothing. */
+  | 'clicksWait'
+  /** For a form beside other controls: only keys typed into the form itself wait. */
+  | 'othersGoOn'
+  /** Keys are thrown away: the next screen has to be read, and an early Enter would close it. */
+  | 'keysAreDropped'
+
 export interface SendingOptions {
   /** Said of a failure that has no sentence of its own, in place of "That couldn't be saved". */
   otherProblem?: PlainMessageKey
-  /** What this form says of the writer's refusals, by their code, in place of the sentence for everywhere. */
-  sentences?: Readonly<Record<string, string>>
   /** The box that is wrong, by the code of the writer's refusal. */
   boxOf?: (code: string) => string
   /** Called after a refusal, before any key that was typed meanwhile reaches the form. */
   onRefused?: () => void
-  /** Throws away the keys typed meanwhile: the next screen has to be read, and an early Enter would close it. */
-  dropsKeys?: boolean
+  /** What becomes of what is pressed while it is being sent, for a form where that isn't `keysWait`. */
+  meanwhile?: Meanwhile
   /**
    * For something that is looked up from this box while a form is filled in: clicks wait too, behind the keys typed meanwhile.
    * When it isn't found, these keys go into the box, and no button is pressed: the form would be sent without it.
    */
   lookedUpFrom?: RefObject<HTMLElement | null>
-  /** For a form beside the list that it is filled in from: clicks wait until it is saved. After a refusal they press nothing. */
-  holdsClicks?: boolean
-  /** Holds Escape back too, which otherwise works at once. */
-  holdsEscape?: boolean
-  /** For a form beside other controls: only keys typed into the form itself are held back. */
-  amongOthers?: boolean
 }
 
 export const useSending = ({
   otherProblem = 'error.tillOther',
-  sentences = {},
   boxOf,
   onRefused,
-  dropsKeys,
+  meanwhile = 'keysWait',
   lookedUpFrom,
-  holdsClicks = lookedUpFrom !== undefined,
-  holdsEscape,
-  amongOthers,
 }: SendingOptions = {}) => {
   const form = useRef<HTMLElement | null>(null)
-  const around = amongOthers ? () => form.current : undefined
   const keyHold = useKeyHold({
-    escapeGoesThrough: !holdsEscape,
-    around,
-    withClicksOn: () => holdsClicks,
+    escapeGoesThrough: meanwhile !== 'escapeWaits',
+    around: meanwhile === 'othersGoOn' ? () => form.current : undefined,
+    withClicksOn: () => meanwhile === 'clicksWait' || lookedUpFrom !== undefined,
   })
   const sending = useRef(false)
   const [busy, setBusy] = useState(false)
@@ -88,7 +87,7 @@ export const useSending = ({
   const problemOf = (error: unknown): FormProblem => {
     const code = errorCodeOf(error)
     const box = error instanceof FormRefusal ? error.box : boxOf?.(code)
-    return { text: sentences[code] ?? problemText(error, otherProblem), box: box ?? null }
+    return { text: problemText(error, otherProblem), box: box ?? null }
   }
 
   const run = async <Answer>(work: () => Promise<Answer>, done: (answer: Answer) => void): Promise<void> => {
@@ -108,7 +107,7 @@ export const useSending = ({
     )
     sending.current = false
     release()
-    if (dropsKeys) keyHold.drop()
+    if (meanwhile === 'keysAreDropped') keyHold.drop()
     keyHold.handOver(() => {
       setBusy(false)
       next()

@@ -32,7 +32,7 @@ const refusalText = (code: string): string => {
 }
 
 export const RenamePcForm = ({ pc, onNamed, onCancel }: RenamePcFormProps) => {
-  const form = useForm({ name: pc.name ?? '' }, { dropsKeys: true })
+  const form = useForm({ name: pc.name ?? '' }, { meanwhile: 'keysAreDropped' })
   const save = () =>
     form.send(async () => {
       const name = pcNameOf(form.typed.name) ?? refuseForm(nameNeeds(), 'name')

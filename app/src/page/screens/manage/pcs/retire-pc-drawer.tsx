@@ -67,7 +67,7 @@ export const RetirePcDrawer = ({ pc, onDone, onCancel }: RetirePcDrawerProps) =>
   const id = useId()
   const [reason, setReason] = useState<Reason | null>(null)
   const [draining, setDraining] = useState(false)
-  const form = useForm({ email: '', password: '' }, { dropsKeys: true })
+  const form = useForm({ email: '', password: '' }, { meanwhile: 'keysAreDropped' })
   const mainPc = useRead(() => writerClient.query({ type: 'pharmacySettings' })).value?.mainPc
   const name = pcDisplayName(pc)
   const texts = reason ? REASONS[reason] : NOT_CHOSEN

@@ -18,7 +18,7 @@ export const ReceiptDetails = ({ settings, onSave }: ReceiptDetailsProps) => {
     pharmacyAddress: settings.pharmacyAddress ?? '',
     pharmacyPhone: settings.pharmacyPhone ?? '',
   }
-  const form = useForm(read, { amongOthers: true })
+  const form = useForm(read, { meanwhile: 'othersGoOn' })
   const typed = Object.entries(form.changed)
   const save = () => {
     const details = Object.fromEntries(typed.map(([name, text]) => [name, text || null]))

@@ -104,7 +104,7 @@ interface TaxFormProps {
 }
 
 const TaxForm = ({ registration, today, onSave }: TaxFormProps) => {
-  const form = useForm(registration, { amongOthers: true })
+  const form = useForm(registration, { meanwhile: 'othersGoOn' })
   const { vatRegistered, tin, from } = form.typed
   const wrongTin = !isBlank(tin) && tinOf(tin) === null
   /** The day that the form proposes: another answer than before holds from today. */

@@ -53,7 +53,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
   const { busy, problem, wrongBox, say, send, formRef } = useSending({
     otherProblem: 'stock.failed',
     // Who presses the next item meanwhile is shown that one.
-    holdsClicks: true,
+    meanwhile: 'clicksWait',
   })
   const recordButton = useRef<HTMLButtonElement>(null)
   useRefusedScan(() => {
