@@ -7,7 +7,7 @@ import { openTill, sell, stockShelves } from '@corvessa/testing'
 import { openCloud, SIGNUP, type StandInCloud } from '@corvessa/testing/cloud'
 import { type RunningProgram, startProgram } from '@corvessa/testing/program'
 import { chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { DeviceCall } from '../src/shared/device-setup.ts'
 import type { WriterRequest } from '../src/shared/writer-requests.ts'
 import { program as file } from '../src/testing.ts'
@@ -19,11 +19,11 @@ let cloud: StandInCloud
 let userData: string
 let running: RunningProgram | undefined
 
-beforeAll(async () => {
+beforeEach(async () => {
   cloud = await openCloud()
   userData = await mkdtemp(path.join(tmpdir(), 'afresh-'))
 })
-afterAll(async () => {
+afterEach(async () => {
   await running?.stop()
   await cloud?.close()
   for (const folder of [userData, `${userData}-chain`]) {
@@ -55,13 +55,14 @@ const hearsOfIt = async (page: Page) => {
   await expect.poll(told, { interval: 500 }).toMatchObject({ result: { reason: 'lost' } })
 }
 
+const afreshButton = (page: Page) => page.getByRole('button', { name: 'Set it up afresh' })
+
 /** Sets the PC up afresh: the program ends, and starts by itself at the welcome. That second program is ended too. */
-const setUpAfresh = async (page: Page) => {
+const setUpAfresh = async (page: Page, answerQuestion = () => afreshButton(page).last().click()) => {
   const portFile = path.join(userData, 'window/DevToolsActivePort')
   await rm(portFile)
-  const button = page.getByRole('button', { name: 'Set it up afresh' })
-  await button.click()
-  await button.last().click() // the question's
+  await afreshButton(page).click()
+  await answerQuestion()
   expect(await running?.ended).toBe(0)
   const port = await vi.waitFor(async () => (await readFile(portFile, 'utf8')).match(/^\d+(?=\n)/)![0], 120_000)
   const again = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!
@@ -114,4 +115,48 @@ test('a retired PC is set up afresh by an Owner: its pharmacy’s records are th
   expect(await readdir(userData)).toEqual(
     expect.arrayContaining(['device-AA.sealed', 'device-AB.sealed', 'pharmacy-AB.db', 'pharmacy.db']),
   )
+})
+
+test('a pharmacy’s only PC that has lost records which nobody else has goes on as a new one', async () => {
+  const first = await start()
+  await setUpByCall(first, { kind: 'signUp', form: SIGNUP })
+  await heading(first, 'Open the till')
+  const shop = pageCore(first)
+  const [soap] = await stockShelves(shop, ['Soap'])
+  const { pcs, log } = cloud.accounts.pharmacies[0]!
+  const { deviceId } = pcs[0]!
+  await expect.poll(() => ask(first, { kind: 'backup' })).toMatchObject({ result: { entries: 0 } })
+  const sent = log.chains.get(deviceId)!.length
+  cloud.goAway()
+  await openTill(shop)
+  await sell(shop, [{ ...soap, quantity: 1 }])
+  await running!.stop()
+  for (const name of await readdir(userData)) if (name.startsWith('pharmacy.db')) await rm(path.join(userData, name))
+
+  cloud.comeBack()
+  const second = await start()
+  await heading(second, 'Some of this PC’s records are missing')
+  expect(await call(second, { kind: 'setUpAfresh' })).toMatchObject({ failure: { code: 'refused' } })
+  await setUpAfresh(second, async () => {
+    const signIn = async (password: string) => {
+      await second.getByLabel('Email').fill(SIGNUP.email)
+      await second.getByLabel('Password').fill(password)
+      await second.keyboard.press('Enter')
+    }
+    await signIn('another one')
+    await second.getByText('That email and password don’t match.').waitFor()
+    await signIn(SIGNUP.password)
+  })
+
+  const third = await start()
+  const { email, password } = SIGNUP
+  await setUpByCall(third, { kind: 'signIn', email, password })
+  await third
+    .evaluate(one => corvessaDevice.call(one), { kind: 'replaceOrAdd', replaces: deviceId } as const)
+    .catch(() => {})
+  await signInAtCounter(third)
+  const again = pageCore(third)
+  await openTill(again)
+  await sell(again, [{ ...soap, quantity: 1 }])
+  expect(log.chains.get(deviceId)).toHaveLength(sent)
 })

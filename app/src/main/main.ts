@@ -93,8 +93,8 @@ const start = async (): Promise<void> => {
     codes: !argv.includes('--no-pairing-codes'),
     openDevice,
     onOwnerVerified: () => writer?.post({ type: 'ownerVerified' }),
-    mayLeave: async () => {
-      const may = await writer?.mayLeave()
+    mayLeave: async isOwner => {
+      const may = await writer?.mayLeave(isOwner)
       return may && !quitOrder.mayEnd() ? may : 'no'
     },
     startAgain: quitOrder.startAgain,

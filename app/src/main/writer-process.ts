@@ -12,8 +12,11 @@ import { openDeskServices } from './desk-services.ts'
 export interface WriterProcess {
   firstAnswer: Promise<Extract<FromWriter, { type: 'ready' | 'failed' }>>
   post(message: ToWriter, port?: ChannelEnd): void
-  /** Whether this PC may be set up afresh. Not to be called again before it has answered. */
-  mayLeave(): Promise<MayLeave>
+  /**
+   * Whether this PC may be set up afresh. `isOwner`: its Owner has just proved who they are. Not to be called again before it
+   * has answered.
+   */
+  mayLeave(isOwner: boolean): Promise<MayLeave>
 }
 
 export interface WriterEvents {
@@ -73,9 +76,9 @@ export const startWriter = (desktop: Desktop, open: OpenMessage, events: WriterE
   return {
     firstAnswer: first.promise,
     post: writer.post,
-    mayLeave: () => {
+    mayLeave: isOwner => {
       mayLeave = Promise.withResolvers()
-      writer.post({ type: 'mayLeave' })
+      writer.post({ type: 'mayLeave', isOwner })
       return mayLeave.promise
     },
   }

@@ -18,10 +18,11 @@ export type DeviceCall =
   /** Proves that the person who is about to choose the Owner's PIN is the Owner. */
   | { kind: 'verifyOwner'; email: string; password: string }
   /**
-   * Sets a retired PC up as a new one; an Owner must be signed in. The program ends, and starts again at the welcome. The
-   * records stay on the disk. Only a refusal is answered.
+   * Sets a PC up as a new one: a retired one on which an Owner is signed in, or one that lacks records. Nobody can sign in
+   * there, so its Owner's sign-in with the cloud comes along. The program ends, and starts again at the welcome. The records
+   * stay on the disk. Only a refusal is answered.
    */
-  | { kind: 'setUpAfresh' }
+  | { kind: 'setUpAfresh'; owner?: { email: string; password: string } }
   /** A new owner with their business and its first pharmacy, in which this PC is then registered. */
   | { kind: 'signUp'; form: SignupForm }
   /** An owner who has several pharmacies is asked to choose one. */

@@ -42,8 +42,8 @@ export type ToWriter =
   /** An update may be installed once the writer has closed. It leaves a checked backup in the folder before. */
   | { type: 'closeForUpdate'; moment: UpdateMoment; backupDir: string }
   | { type: 'close' }
-  /** Whether this PC may be set up afresh. */
-  | { type: 'mayLeave' }
+  /** Whether this PC may be set up afresh. `isOwner`: its Owner has just signed in with the cloud. */
+  | { type: 'mayLeave'; isOwner: boolean }
   /** The answers to what the writer asked; `error` is null when it was done. */
   | PagePrinted
   | { type: 'shared'; id: number; error: string | null }

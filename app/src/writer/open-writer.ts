@@ -259,7 +259,9 @@ export const openWriter = async (deps: WriterDeps) => {
       /** Takes the cloud's statements on retired PCs; one may be of this PC. */
       retirementsHeard: retirements?.hear,
 
-      mayLeave: async (): Promise<MayLeave> => {
+      mayLeave: async (isOwner = false): Promise<MayLeave> => {
+        // Records that it lacks may never come back, and until then nobody can sign in.
+        if (isOwner && chainToHeed() && !(await areWhole())) return 'withoutRecords'
         if (!ownRetirement.now() || !(await core.query({ type: 'session' }))?.owner) return 'no'
         await ownChain?.ready()
         return (await areWhole()) ? 'withRecords' : 'withoutRecords'

@@ -128,8 +128,8 @@ const closeForUpdate = async (moment: UpdateMoment, folder: string): Promise<voi
 }
 
 /** Tells main by itself whether this PC may be set up afresh, so that the page can't answer in its place. */
-const answerMayLeave = async (): Promise<void> => {
-  const may = (await writer?.mayLeave().catch(() => 'no' as const)) ?? 'no'
+const answerMayLeave = async (isOwner: boolean): Promise<void> => {
+  const may = (await writer?.mayLeave(isOwner).catch(() => 'no' as const)) ?? 'no'
   main.post({ type: 'mayLeave', may })
 }
 
@@ -168,7 +168,7 @@ const main = joinMain<FromWriter, ToWriter>({
         void closeForUpdate(message.moment, message.backupDir)
         break
       case 'mayLeave':
-        void answerMayLeave()
+        void answerMayLeave(message.isOwner)
         break
       case 'close':
         void close().then(() => main.exit(0))

@@ -52,7 +52,7 @@ export interface DeviceSetupDeps {
   openDevice(secrets: DeviceSecrets, opening: Opening): Promise<Ready>
   /** Called when the Owner has proved who they are, before they choose a PIN. */
   onOwnerVerified(): void
-  mayLeave(): Promise<MayLeave>
+  mayLeave(isOwner: boolean): Promise<MayLeave>
   /** Ends the program, which then starts again. */
   startAgain(): void
 }
@@ -260,13 +260,18 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
     }
   }
 
-  /** Checks the Owner's sign-in with the cloud at which this PC is registered. */
-  const verifyOwner = async ({ email, password }: CallOf<'verifyOwner'>): Promise<DeviceAnswer> => {
-    if (status.kind !== 'ready' || !status.ownerToSetUp?.signInFirst || !device?.registered) return failed('refused')
-    if (!isText(email) || !isText(password)) return failed('wrongPassword')
+  /** Fails unless this is an Owner's sign-in with the cloud at which this PC is registered. */
+  const requireItsOwner = async ({ email, password }: { email: string; password: string }): Promise<void> => {
+    if (!device?.registered) throw new SetupError({ code: 'refused' })
+    if (!isText(email) || !isText(password)) throw new SetupError({ code: 'wrongPassword' })
     const itsCloud = new CloudClient({ baseUrl: device.registered.cloudUrl })
-    if (!(await isOwnerOf(itsCloud, { email, password, pharmacyId: device.identity.pharmacyId })))
-      return failed('refused')
+    const isOwner = await isOwnerOf(itsCloud, { email, password, pharmacyId: device.identity.pharmacyId })
+    if (!isOwner) throw new SetupError({ code: 'refused' })
+  }
+
+  const verifyOwner = async (owner: CallOf<'verifyOwner'>): Promise<DeviceAnswer> => {
+    if (status.kind !== 'ready' || !status.ownerToSetUp?.signInFirst) return failed('refused')
+    await requireItsOwner(owner)
     onOwnerVerified()
     return standAt({ ...status, ownerToSetUp: { ...status.ownerToSetUp, signInFirst: false } })
   }
@@ -275,8 +280,9 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
    * Has the program start again as a new PC. It answers only when that is refused: until the program has ended, no other step
    * may begin.
    */
-  const setUpAfresh = async (): Promise<DeviceAnswer> => {
-    const may = await deps.mayLeave()
+  const setUpAfresh = async ({ owner }: CallOf<'setUpAfresh'>): Promise<DeviceAnswer> => {
+    if (owner) await requireItsOwner(owner)
+    const may = await deps.mayLeave(owner !== undefined)
     if (!device || may === 'no') return failed('refused')
     leaveEarlierPc(file, device.identity, may)
     deps.startAgain()
@@ -285,7 +291,7 @@ export const openDeviceSetup = (deps: DeviceSetupDeps) => {
 
   const work = (call: DeviceCall): Promise<DeviceAnswer> => {
     if (call.kind === 'verifyOwner') return verifyOwner(call)
-    return call.kind === 'setUpAfresh' ? setUpAfresh() : step(call)
+    return call.kind === 'setUpAfresh' ? setUpAfresh(call) : step(call)
   }
 
   return {

@@ -3,9 +3,9 @@ import type { Family } from './family.ts'
 export const olderCopy = {
   'olderCopy.checking.title': 'Checking this PC’s records with Corvessa online',
   'olderCopy.checking.body': 'Signing in may take a few seconds while it does.',
-  'olderCopy.title': 'This PC’s data was put back to an older copy',
+  'olderCopy.title': 'Some of this PC’s records are missing',
   'olderCopy.body':
-    'Its records end earlier than the ones it made. So that nothing is recorded twice in one place, it records nothing until its later records are back. Then it carries on by itself.',
+    'They were damaged, or its data was put back to an older copy. So that nothing is recorded twice in one place, it records nothing until they are back. Then it carries on by itself.',
   'olderCopy.coming.title': 'Its later records are coming back',
   'olderCopy.coming.body': 'From Corvessa online and the pharmacy’s other PCs. Leave this PC on and connected.',
   'olderCopy.coming.bodyAlone': 'From Corvessa online. Leave this PC on and connected.',
@@ -34,7 +34,10 @@ export const olderCopy = {
   'olderCopy.never.body':
     'If this PC’s later records were never sent anywhere, they can’t come back. Ask the Owner to retire this PC on another PC (Manage › PCs › Retire…), then to set it up afresh here.',
   'olderCopy.never.bodyAlone':
-    'If this PC’s later records were never sent anywhere, they can’t come back. Ask the Owner to set up Corvessa on another computer, and to choose there that it replaces this PC. Then this PC can be set up afresh.',
+    'If this PC’s later records were never sent anywhere, they can’t come back. To sell on, the Owner sets this PC up afresh.',
+  'olderCopy.afresh.intro':
+    'Corvessa starts again here as on a new PC, and needs the internet for that. Choose there that it replaces this PC. What Corvessa online has comes back. All else stays on this PC’s disk: in Manage › PCs, “Read its drive…” brings back what fits, from the file pharmacy-….db in its Corvessa folder.',
+  'olderCopy.afresh.back': 'Wait for its records',
   'olderCopy.split.title': 'This PC’s records no longer match the other PCs’',
   'olderCopy.split.body':
     'It recorded something at a place in its records it had already used, after its data was put back to an older copy. So that the pharmacy’s records stay whole, it has stopped recording.',
@@ -45,5 +48,5 @@ export const olderCopy = {
   'olderCopy.split.next':
     'Ask the Owner to retire this PC on another PC (Manage › PCs › Retire…), then to set it up afresh here. Then count the stock and the cash, as after a Data Loss.',
   'olderCopy.split.nextAlone':
-    'Ask the Owner to set up Corvessa on another computer, and to choose there that it replaces this PC. Then this PC can be set up afresh. Count the stock and the cash, as after a Data Loss.',
+    'To sell on, the Owner sets this PC up afresh. Then count the stock and the cash, as after a Data Loss.',
 } as const satisfies Family<'olderCopy'>

@@ -42,7 +42,15 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
     form.send(setUp, onSignedIn)
   }
 
-  if (owner && toVerify) return <OwnerVerify name={owner.name} onVerified={() => setToVerify(false)} />
+  if (owner && toVerify) {
+    return (
+      <OwnerVerify
+        intro={t('setup.ownerSignInIntro', { name: owner.name })}
+        callFor={typed => ({ kind: 'verifyOwner', ...typed })}
+        onVerified={() => setToVerify(false)}
+      />
+    )
+  }
 
   const pinBox = (name: 'pin' | 'again') => ({
     ...form.box(name),

@@ -1,5 +1,5 @@
 import { type SyntheticEvent, useState } from 'react'
-import type { SetupFailure } from '../../../shared/device-setup.ts'
+import type { DeviceCall, SetupFailure } from '../../../shared/device-setup.ts'
 import { type PlainMessageKey, t } from '../../../shared/texts/index.ts'
 import { useDeviceStep } from '../../kit/inputs/device-step.ts'
 import { Field } from '../../kit/inputs/field.tsx'
@@ -20,8 +20,24 @@ const FAILURE_KEYS: Partial<Record<SetupFailure['code'], PlainMessageKey>> = {
 
 const failureText = ({ code }: SetupFailure): string => t(FAILURE_KEYS[code] ?? 'welcome.internal')
 
-/** Asks the Owner for the password of their sign-up, before they choose the first PIN on this PC. */
-export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: () => void }) => {
+interface OwnerVerifyProps {
+  intro: string
+  submitLabel?: string
+  /** What the main process is asked once both boxes are filled. */
+  callFor: (owner: { email: string; password: string }) => DeviceCall
+  onVerified?: () => void
+  /** Left out where there is no way back. */
+  onBack?: () => void
+}
+
+/** Asks the Owner for the password of their sign-up, for what can't wait until they sign in with a PIN. */
+export const OwnerVerify = ({
+  intro,
+  submitLabel = t('setup.ownerSignInSubmit'),
+  callFor,
+  onVerified,
+  onBack,
+}: OwnerVerifyProps) => {
   const { busy, notice, form, say, ask } = useDeviceStep(failureText)
   const [email, setEmail] = useState('')
   const [password, setPassword] = useState('')
@@ -33,7 +49,7 @@ export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: ()
       say(t('welcome.signInNeeds'))
       return focusFirstEmpty(form.current)
     }
-    if (await ask({ kind: 'verifyOwner', email: email.trim(), password })) onVerified()
+    if (await ask(callFor({ email: email.trim(), password }))) onVerified?.()
   }
 
   const typing = (take: (text: string) => void) => (text: string) => {
@@ -45,7 +61,7 @@ export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: ()
     <main className="centred" data-never-scanned>
       <form className="card" ref={form} noValidate onSubmit={event => void submit(event)}>
         <h1>{t('setup.ownerSignInTitle')}</h1>
-        <p className="intro">{t('setup.ownerSignInIntro', { name })}</p>
+        <p className="intro">{intro}</p>
         <Field
           label={t('signup.email')}
           type="email"
@@ -63,9 +79,14 @@ export const OwnerVerify = ({ name, onVerified }: { name: string; onVerified: ()
         />
         <ErrorLine>{notice}</ErrorLine>
         <button type="submit" className="button button-go button-wide" disabled={busy}>
-          {busy ? t('setup.ownerSignInChecking') : t('setup.ownerSignInSubmit')}
+          {busy ? t('setup.ownerSignInChecking') : submitLabel}
           <KeyCap>Enter</KeyCap>
         </button>
+        {onBack && (
+          <button type="button" className="button button-wide" disabled={busy} onClick={onBack}>
+            {t('olderCopy.afresh.back')}
+          </button>
+        )}
         <HelpLine />
       </form>
     </main>

@@ -9,6 +9,7 @@ import { formatCount } from '../../kit/formats/days.ts'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { useWindowKeys } from '../../kit/keys/use-window-keys.ts'
 import { useSeveralPcs } from '../../kit/reads/pcs-list.ts'
+import { OwnerVerify } from '../first-owner/owner-verify.tsx'
 import './own-chain-screens.css'
 
 type BehindView = Extract<OwnChainView, { state: 'behind' }>
@@ -18,6 +19,8 @@ export const OlderCopyScreen = ({ view }: { view: BehindView }) => {
   const alone = !useSeveralPcs()
   const left = Math.max(0, view.need - view.have)
   const waiting = waitingTexts(view, alone)
+  const [afresh, setAfresh] = useState(false)
+  if (afresh) return <SetUpAfresh onBack={() => setAfresh(false)} />
 
   return (
     <main className="centred">
@@ -45,6 +48,7 @@ export const OlderCopyScreen = ({ view }: { view: BehindView }) => {
         )}
         <h2>{t('olderCopy.never.title')}</h2>
         <p>{alone ? t('olderCopy.never.bodyAlone') : t('olderCopy.never.body')}</p>
+        {alone && <AfreshButton onClick={() => setAfresh(true)} />}
         {!view.contact && <TryToConnect />}
       </section>
     </main>
@@ -64,6 +68,22 @@ const waitingTexts = ({ contact, by }: BehindView, alone: boolean): { title: str
   }
   return { title, body: alone ? t('olderCopy.waiting.bodyAlone') : t('olderCopy.waiting.body') }
 }
+
+const AfreshButton = ({ onClick }: { onClick: () => void }) => (
+  <button type="button" className="button" onClick={onClick}>
+    {t('retired.afresh.action')}
+  </button>
+)
+
+/** The way on for a pharmacy's only PC: no other one can retire it. The program ends, and starts again as on a new PC. */
+const SetUpAfresh = ({ onBack }: { onBack: () => void }) => (
+  <OwnerVerify
+    intro={t('olderCopy.afresh.intro')}
+    submitLabel={t('retired.afresh.action')}
+    callFor={owner => ({ kind: 'setUpAfresh', owner })}
+    onBack={onBack}
+  />
+)
 
 const STATUS_SHOWN_MS = 8000
 
@@ -106,6 +126,8 @@ const TryToConnect = () => {
 /** Shown when this PC went on recording after that, and so used places of its chain twice. */
 export const ChainSplitScreen = () => {
   const alone = !useSeveralPcs()
+  const [afresh, setAfresh] = useState(false)
+  if (afresh) return <SetUpAfresh onBack={() => setAfresh(false)} />
   return (
     <main className="centred">
       <section className="card own-chain">
@@ -115,6 +137,7 @@ export const ChainSplitScreen = () => {
         <p>{t('olderCopy.split.kept')}</p>
         <h2>{t('olderCopy.split.nextTitle')}</h2>
         <p>{alone ? t('olderCopy.split.nextAlone') : t('olderCopy.split.next')}</p>
+        {alone && <AfreshButton onClick={() => setAfresh(true)} />}
       </section>
     </main>
   )
