@@ -13,22 +13,21 @@
  */
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { copyRecorded, isDamaged } from '@corvessa/domain-core'
+import { type CoreDeps, copyRecorded, isDamaged, nextTurn } from '@corvessa/domain-core'
 import type { Database } from 'better-sqlite3-multiple-ciphers'
 import { failureName } from '../shared/failure-name.ts'
 import { LEFT_FOR_SELLING } from '../shared/room-for-selling.ts'
 import type { OpenMessage } from '../shared/writer-messages.ts'
 import { openDamagedDatabase } from './encrypted-database.ts'
 import { markKeyOf, readMark, sealMark } from './own-chain/chain-mark.ts'
-import { putAside } from './put-aside.ts'
+import { copyOf, putAside, removeCopy } from './put-aside.ts'
 import { writeWhole } from './whole-file.ts'
 import { NoRoomToMend } from './why-not-opened.ts'
 
 type Note = 'canSell' | 'canNotSell' | 'toldOfRoom'
 type Mending = Pick<OpenMessage, 'file' | 'secrets' | 'chainMarkFile'>
 
-/** Windows may still be scanning what was written there. */
-const WHOLE_FOLDER = { recursive: true, force: true, maxRetries: 10 }
+const PAGE = 4096
 
 const noteOf = (file: string) => path.join(path.dirname(file), 'records-damaged')
 
@@ -42,29 +41,39 @@ export const noteDamage = (file: string, error: unknown, note: 'canSell' | 'canN
   }
 }
 
-export const mendRecords = async (mending: Mending): Promise<void> => {
-  const { file } = mending
-  const scratch = path.join(path.dirname(file), 'mending')
-  const made = path.join(scratch, 'pharmacy.db')
+export const mendRecords = async (mending: Mending & Pick<CoreDeps, 'noteWorkedOut'>): Promise<void> => {
+  const { file, noteWorkedOut } = mending
+  const made = copyOf(file)
   if (!existsSync(file) && existsSync(made)) renameSync(made, file)
   if (!existsSync(file) || !existsSync(noteOf(file))) return
   const note = readFileSync(noteOf(file), 'utf8') as Note
   if (!hasRoom(file, note)) return
+  // After years of trade the copying takes half a minute, and then all is worked out: the person at the counter sees that now.
+  noteWorkedOut?.(0, statSync(file).size / PAGE)
+  await nextTurn()
   try {
     const { isWhole, ownEnd } = copyInto(made, mending)
     const takesPlace = isWhole || (note === 'canNotSell' && (await markEnd(ownEnd, mending)))
     rmSync(noteOf(file)) // whoever meets damage again leaves another one
-    if (takesPlace) {
-      putAside(file)
-      if (existsSync(made)) renameSync(made, file)
-    }
+    if (takesPlace) giveWay(file, made)
     console.log(`writer: the records were damaged, and ${takesPlace ? 'are made anew' : 'stay: their log is, too'}`)
   } catch (error) {
     console.error("writer: couldn't make damaged records anew", failureName(error))
     if (!existsSync(file)) throw error // the next start does the second renaming
     rmSync(noteOf(file), { force: true })
   }
-  rmSync(scratch, WHOLE_FOLDER)
+}
+
+/** Without a copy, since nothing could be read, the core makes new records. */
+const giveWay = (file: string, made: string): void => {
+  const hasCopy = existsSync(made)
+  const aside = putAside(file)
+  try {
+    if (hasCopy) renameSync(made, file)
+  } catch (error) {
+    renameSync(aside, file) // Windows may refuse the one and not the other
+    throw error
+  }
 }
 
 /** Answers whether there is room for a copy. Throws when the person at the counter has to be told that there is none. */
@@ -81,7 +90,7 @@ const hasRoom = (file: string, note: Note): boolean => {
 const copyInto = (made: string, { file, secrets }: Mending): { isWhole: boolean; ownEnd: number } => {
   // As long as it is open, no second copy of the program gets as far as this.
   const database = unlessDamaged(() => openDamagedDatabase(file, secrets.databaseKey))
-  rmSync(path.dirname(made), WHOLE_FOLDER)
+  removeCopy(file)
   mkdirSync(path.dirname(made))
   if (!database) return { isWhole: false, ownEnd: 0 }
   try {

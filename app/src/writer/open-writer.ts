@@ -202,7 +202,9 @@ export const openWriter = async (deps: WriterDeps) => {
       pickFile: (mode, name) => pickFile(mode, name, 'workbook'),
     })
     setTimeout(core.readAhead, READ_AHEAD_AFTER_MS).unref()
-    void dropNeedless(file, secrets.databaseKey, core.log)
+    dropNeedless(file, secrets.databaseKey, core.log).catch(error => {
+      console.error("writer: couldn't delete needless records", failureName(error))
+    })
     const updates = openUpdates({ core, onUpdateNow })
     const drafts = openDrafts(beside('drafts.json'), () => core.query({ type: 'session' }))
     const requests = watchRequests(

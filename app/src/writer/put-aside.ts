@@ -15,19 +15,32 @@ const namedAs = (file: string, number: number | string): string => {
   return path.join(dir, `${name}-unopened-${number}${ext}`)
 }
 
+/** The copy of damaged records that is to take their place, in a folder of its own. */
+export const copyOf = (file: string): string => path.join(path.dirname(file), 'mending', path.basename(file))
+
+export const removeCopy = (file: string): void =>
+  // Windows may still be scanning what was written there.
+  rmSync(path.dirname(copyOf(file)), { recursive: true, force: true, maxRetries: 10 })
+
 /**
- * Renames the records and the files beside them. The records come last: as long as they are there, the next start tries again.
+ * Renames the records and the files beside them, and answers their new name. The records come last: as long as they are there,
+ * the next start tries again.
  */
-export const putAside = (file: string): void => {
+export const putAside = (file: string): string => {
   let number = 1
   while (existsSync(namedAs(file, number))) number++
   const aside = namedAs(file, number)
   for (const end of [...BESIDE_DATABASE, '']) if (existsSync(file + end)) renameSync(file + end, aside + end)
   console.log(`writer: put the records aside as ${path.basename(aside)}`)
+  return aside
 }
 
-/** Deletes the records that were put aside and are no longer needed. Those that can't be looked through stay. */
+/**
+ * Deletes the records that were put aside and are no longer needed. Those that can't be looked through stay. To be called while
+ * the records are open, so that no other copy of the program needs what it deletes.
+ */
 export const dropNeedless = async (file: string, hexKey: string, log: Pick<EntryLog, 'read'>): Promise<void> => {
+  removeCopy(file)
   const [start = '', end = ''] = path.basename(namedAs(file, '*')).split('*')
   const names = readdirSync(path.dirname(file)).filter(name => name.startsWith(start) && name.endsWith(end))
   for (const aside of names.map(name => path.join(path.dirname(file), name))) {
