@@ -26,9 +26,8 @@ const strip = paracetamol.barcodes.find(({ packLevel }) => packLevel === 'strip'
 const hears = (text: string | RegExp) => page.getByRole('alert').filter({ hasText: text }).waitFor()
 const done = () => page.getByRole('dialog', { name: 'After the Sale' })
 /** What was scanned while people paid is told once. */
-const WITHOUT_SCAN = /^“\d+” wasn’t added to the basket. This Sale is without it/
 const completeWithoutScan = async () => {
-  await hears(WITHOUT_SCAN)
+  await hears(/^Not added to the basket: .+ Go back/)
   await press(page, 'Enter')
 }
 /** Checks the payment alone: the tiles behind it may cut a long word short. */
@@ -151,7 +150,13 @@ test('a customer is added and buys on credit; over the limit a manager is asked;
   await hears('Pick an account')
   await expectUsableHere()
   await press(page, '1')
-  await hears(WITHOUT_SCAN)
+  await hears(/^Not added to the basket: “\d+”. Go back/)
+  await press(page, '1', '1', 'Enter', 'Enter')
+  await page.getByRole('heading', { name: /’s PIN$/ }).waitFor()
+  await scan(page, strip)
+  await hears('That was a barcode. Type what this box asks for.')
+  await press(page, '4071', 'Enter')
+  await hears(/Paracetamol 500mg. Go back/)
   await press(page, '1', '1', 'Enter', 'Enter', '4071', 'Enter')
   await done().getByText('Adom Transport now owes GHS 50.00').waitFor()
 
@@ -200,7 +205,7 @@ test('a sale is not recorded without what was scanned in vain until somebody has
   await scan(page, strip)
   await scan(page, '4006381333931')
   await press(page, 'F1', '100', 'Enter', 'Enter')
-  await hears('No product has barcode 4006381333931. This Sale is without it: go back, or complete it as it is.')
+  await hears('No product has barcode 4006381333931. Go back, or complete this Sale as it is.')
   await untilRead(page)
   await press(page, 'Enter')
   await done().getByText('Total GHS 50.00').waitFor()
@@ -211,7 +216,7 @@ test('a sale is not recorded without what was scanned in vain until somebody has
   await scan(page, gtin)
   await press(page, 'F1')
   await page.getByRole('button', { name: 'Complete sale' }).dblclick()
-  await hears(`No product has barcode ${gtin}. This Sale is without it`)
+  await hears(`No product has barcode ${gtin}. Go back`)
   await press(page, 'Escape')
   await scan(page, gtin)
   await hears(`No product has barcode ${gtin}.`)
@@ -222,10 +227,26 @@ test('a sale is not recorded without what was scanned in vain until somebody has
 
   // The next customer has nothing to do with it.
   await scan(page, '4006381333931')
-  await page.waitForTimeout(5000)
+  await hears('No product has barcode 4006381333931.')
+  await page.waitForTimeout(10_000)
   await scan(page, strip)
   await press(page, 'F1', 'Enter')
   await done().getByText('Total GHS 50.00').waitFor()
+})
+
+test('all that was scanned into a payment is told by name, once, and not what has come into the basket since', async () => {
+  await scan(page, strip)
+  await press(page, 'F1')
+  await scan(page, amoxicillin.barcodes[0]!.gtin)
+  await scan(page, strip)
+  await hears('That was a barcode, not an amount.')
+  await press(page, '200', 'Enter')
+  await hears('Not added to the basket: Amoxicillin 500mg, Paracetamol 500mg. Go back, or complete this Sale as it is.')
+  await press(page, 'Escape')
+  await page.getByRole('button', { name: /^One more strip/ }).click()
+  await hears(/^Not added to the basket: Amoxicillin 500mg.$/)
+  await press(page, 'F1', 'Enter')
+  await done().getByText('Total GHS 100.00').waitFor()
 })
 
 test('money typed before the payment is no count, and the next product’s count is no part of a MoMo Reference', async () => {
@@ -321,6 +342,7 @@ test('a prescription medicine needs its patient, its prescriber, and a pharmacis
   await page.getByText('For Kwesi Boakye, Dr Owusu').waitFor()
   await untilRead(page) // sooner, an Enter belongs to the PIN
   await press(page, 'Enter')
+  await completeWithoutScan() // into the PIN
   await done().getByText('Dispensed for Kwesi Boakye, Pharmacist Ama Mensah').waitFor()
 })
 

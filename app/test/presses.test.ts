@@ -121,7 +121,7 @@ const SLIPS: [slip: string, keys: string[], keyMs: readonly number[]][] = [
   ['picks a group from the menu, and presses Enter twice', ['alt+9', 'Down', 'Return', 'Return'], [100, 450]],
   ['scans the next product into the payment', ['F1', 'wait', BARCODE, 'Return', 'wait', '500', 'Return'], [10, 40, 90]],
   ['mistypes the next name, and pays by heart', ['parcetmol', 'Return', 'F1', '500', 'Return'], [100, 450]],
-  ['types the next name into the payment', ['Return', 'paracetamol', 'Return', 'F1', '500', 'Return'], [100, 450]],
+  ['types a patient’s name into a MoMo payment', ['F2', 'wait', 'yaa', 'Return', 'Return'], [100, 450]],
 ]
 
 test.skipIf(!canHaveScreen()).each(SLIPS)('whoever %s sells nothing, and keeps the basket', async (_, keys, paces) => {

@@ -244,7 +244,7 @@ test('a scanner may be as slow as a person, or end with Tab', async () => {
   await page.getByRole('alert').filter({ hasText: 'That was a barcode, not a MoMo Reference.' }).waitFor()
   expect(await sales()).toEqual([])
   await scan(page, '4006381333931', ['Enter'], 150) // a person's, which looks like a barcode
-  await page.getByRole('alert').filter({ hasText: 'This Sale is without it' }).waitFor()
+  await page.getByRole('alert').filter({ hasText: 'Go back, or complete this Sale as it is.' }).waitFor()
   await press(page, 'Enter')
   await page.getByText('MoMo Reference 4006381333931').waitFor()
 })

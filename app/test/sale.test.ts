@@ -221,6 +221,16 @@ test('who keeps the sale after a press above it goes on by keyboard: Enter pays,
   await page.getByRole('dialog').getByText('GHS 30.00').first().waitFor()
 })
 
+test('a name typed on by heart after an Enter too many is the next product’s', async () => {
+  for (const keyMs of [100, 450]) {
+    await press(page, 'zinc', 'Enter')
+    await expect.poll(lineTexts).toHaveLength(1)
+    await scan(page, '', ['Enter', ...'2 cetir', 'Enter', 'F1', '5', '0', 'Enter'], keyMs)
+    await page.getByText('Type or scan to start the next Sale').waitFor()
+    expect((await sales())[0], `${keyMs} ms a key`).toMatchObject({ total: 2200 })
+  }
+})
+
 test('a scan counts whatever was typed before it', async () => {
   await press(page, 'cet')
   await scan(page, paracetamol)
@@ -253,7 +263,7 @@ test('a price is changed by keyboard, with the PIN of who may approve it', async
   await page.getByText('10% off').waitFor()
   await expectUsableInEveryWindow(page)
   await press(page, 'Enter', 'Enter')
-  await page.getByRole('alert').filter({ hasText: 'This Sale is without it' }).waitFor()
+  await page.getByRole('alert').filter({ hasText: 'Go back, or complete this Sale as it is.' }).waitFor()
   await press(page, 'Enter')
   await page.getByText('Type or scan to start the next Sale').waitFor()
   expect((await sales())[0]).toMatchObject({ total: 250 + 630 })

@@ -223,8 +223,9 @@ const FORMS: Record<string, Form> = {
     },
     goOn: async () => {
       await approve()
-      await page.getByRole('dialog').waitFor({ state: 'detached' })
-      await press(page, 'F1', 'Enter')
+      // The second Enter of the PIN has begun the payment.
+      await page.getByRole('button', { name: 'Complete sale' }).waitFor()
+      await press(page, 'Enter')
       await untilRead(page) // what was scanned into the price isn't in the basket
       await press(page, 'Enter')
     },

@@ -1,18 +1,29 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { ghanaCatalogueFixture } from '@corvessa/country-pack-ghana'
-import type { Browser } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { chanceOf } from './chance.ts'
 import { openCounterPage, type StandIns } from './counter-page.ts'
-import { ACCOUNTS, fullName, listed, PATIENTS, type Sale, SHELF, typeSale } from './selling-habits.ts'
+import {
+  ACCOUNTS,
+  fullName,
+  listed,
+  PATIENTS,
+  type Sale,
+  SHELF,
+  type TypedSale,
+  typeSale,
+  WARNING,
+} from './selling-habits.ts'
 import { openStaffedPcs } from './staffed-pcs.ts'
 import { openTypist, type Typist } from './typist.ts'
 
 /**
  * Three people sell at one counter, one after the other, each at a pace of their own, while the records take up to 900 ms for
- * each answer. In the end every sale must be on record once, as it was typed, and stock, cash and accounts must come out.
+ * each answer. In the end every sale must be on record once, as it was typed, and stock, cash and accounts must come out. Nobody
+ * was warned who had forgotten nothing.
  */
-export interface TypedSale {
+export interface JudgedSale {
   /** From one key to the next. */
   keyMs: number
   /** Null when it is on record as it was typed. Else what is there instead, and all that was pressed at this counter. */
@@ -23,7 +34,7 @@ const PEOPLE = 3
 const FLOAT = 10_000
 const ON_SHELF = 1000
 
-export const typeRandomSales = async (browser: Browser, seed: number): Promise<TypedSale[]> => {
+export const typeRandomSales = async (browser: Browser, seed: number): Promise<JudgedSale[]> => {
   const chance = chanceOf(seed)
   const layout = chance.pick(['drawer', 'inline'] as const)
   const shop = await openShop(layout)
@@ -32,9 +43,10 @@ export const typeRandomSales = async (browser: Browser, seed: number): Promise<T
   const page = await openCounterPage(browser, { status, answer })
   page.setDefaultTimeout(20_000)
   const person = await openTypist(page, chance)
-  const typed: { keyMs: number; sale: Sale | string }[] = []
+  const typed: { keyMs: number; sale: TypedSale | string }[] = []
   try {
     await signIn(person)
+    const warnings = await countWarnings(page)
     for (let at = 0; at < PEOPLE; at++) {
       const keyMs = 40 + chance.below(411)
       person.sitDown(keyMs)
@@ -46,9 +58,12 @@ export const typeRandomSales = async (browser: Browser, seed: number): Promise<T
     }
     await atRest()
     const recorded = await shop.sales()
-    const sums = difference(sumsOf(typed.map(({ sale }) => sale)), await shop.sums())
+    const sums = difference(sumsOf(typed.map(({ sale }) => sale)), {
+      ...(await shop.sums()),
+      warnings: await warnings(),
+    })
     const judged = typed.map(({ keyMs, sale }, at) => {
-      const fault = difference(sale, recorded[at]) ?? (at === PEOPLE - 1 ? sums : null)
+      const fault = difference(withoutWarnings(sale), recorded[at]) ?? (at === PEOPLE - 1 ? sums : null)
       return { keyMs, fault: fault && `${person.pressed()}\nSale ${at + 1}\n${fault}` }
     })
     // What is left of a sale that went wrong is in the way of the next.
@@ -62,6 +77,26 @@ export const typeRandomSales = async (browser: Browser, seed: number): Promise<T
 
 const difference = (typed: unknown, recorded: unknown): string | null =>
   isDeepStrictEqual(typed, recorded) ? null : `typed    ${JSON.stringify(typed)}\nrecorded ${JSON.stringify(recorded)}`
+
+const withoutWarnings = (sale: TypedSale | string): Sale | string => {
+  if (typeof sale === 'string') return sale
+  const { warnings: _, ...recorded } = sale
+  return recorded
+}
+
+/** Answers how often the payment has said from now on that something is missing. */
+const countWarnings = async (page: Page) => {
+  const count = await page.evaluateHandle(words => {
+    const seen = { times: 0, shown: false }
+    new MutationObserver(() => {
+      const shown = document.querySelector(`[data-warns*="${words}"]`) !== null
+      if (shown && !seen.shown) seen.times++
+      seen.shown = shown
+    }).observe(document, { attributes: true, childList: true, subtree: true })
+    return seen
+  }, WARNING)
+  return () => count.evaluate(({ times }) => times)
+}
 
 type Answer = StandIns['answer']
 
@@ -96,7 +131,7 @@ const signIn = async (person: Typist) => {
 }
 
 /** What all of them together take from each shelf, put on account, and leave in the till. */
-const sumsOf = (typed: readonly (Sale | string)[]) => {
+const sumsOf = (typed: readonly (TypedSale | string)[]) => {
   const sales = typed.filter(sale => typeof sale !== 'string')
   const lines = sales.flatMap(sale => sale.lines)
   const payments = sales.flatMap(sale => sale.payments)
@@ -106,6 +141,7 @@ const sumsOf = (typed: readonly (Sale | string)[]) => {
     sold: SHELF.map(one => sum(lines.filter(({ name }) => name === fullName(one)).map(({ quantity }) => quantity))),
     owed: sum(payments.filter(({ account }) => account !== null).map(({ amount }) => amount)),
     cash: FLOAT + sum(payments.filter(({ method }) => method === 'cash').map(({ amount }) => amount)),
+    warnings: sum(sales.map(({ warnings }) => warnings)),
   }
 }
 

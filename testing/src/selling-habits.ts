@@ -45,6 +45,11 @@ export interface Sale {
   /** How many receipts were asked for. */
   printed: number
 }
+/** As it was typed. */
+export interface TypedSale extends Sale {
+  /** How often the payment had to say that something isn't in the basket. */
+  warnings: number
+}
 
 interface Counter {
   person: Typist
@@ -176,11 +181,28 @@ const PRESCRIPTIONS: ((counter: Counter) => Promise<Dispensed>)[] = [
   },
 ]
 
-export const typeSale = async (counter: Counter): Promise<Sale> => {
+/** What the payment says then. */
+export const WARNING = 'Go back, or complete this Sale as it is.'
+
+/** They pay, and scan what they forgot there. Told that it isn't in the basket, they go back and scan it again. */
+const forgetOne = async (
+  { person, chance }: Counter,
+  product: Product,
+  due: number,
+): Promise<Sale['lines'][number]> => {
+  const scanner = { keyMs: 8 + chance.below(93), end: 'Enter' } as const
+  await person.type('F1')
+  await person.scan(barcodeOf(product), scanner)
+  await person.type(`${Math.ceil(due / 100)}`, 'Enter', `…${WARNING}`, 'Escape')
+  await person.scan(barcodeOf(product), scanner)
+  return { name: fullName(product), quantity: 1, unitPrice: product.price, entered: 'scan' }
+}
+
+export const typeSale = async (counter: Counter): Promise<TypedSale> => {
   const { person, page, chance, atRest } = counter
   const lines: Sale['lines'] = []
-  const products = chance.shuffled(SHELF).slice(0, 1 + chance.below(4))
-  for (const product of products) {
+  const [forgotten, ...others] = chance.shuffled(SHELF)
+  for (const product of others.slice(0, 1 + chance.below(4))) {
     const quantity = 1 + chance.below(4)
     const entered = await chance.pick(WAYS_TO_FIND)(counter, product, quantity, lines.length === 0)
     const line = { name: fullName(product), quantity, unitPrice: product.price, entered }
@@ -193,6 +215,8 @@ export const typeSale = async (counter: Counter): Promise<Sale> => {
     await person.type(`${line.quantity}`, 'Enter')
   }
   const sold = lines.filter(({ quantity }) => quantity > 0)
+  const forgets = chance.below(8) === 0 && sold.every(({ name }) => name !== FOR_PATIENTS)
+  if (forgets) sold.push(await forgetOne(counter, forgotten!, totalOf(sold)))
 
   const { keys, payments } = chance.pick(WAYS_TO_PAY)(totalOf(sold), chance)
   const [begin, ...end] = keys
@@ -206,5 +230,5 @@ export const typeSale = async (counter: Counter): Promise<Sale> => {
   if (end.at(-1) === 'Enter' && chance.below(5) === 0) await person.type('Enter')
   const printed = chance.below(4) === 0 ? 1 : 0
   if (printed) await person.type('F7')
-  return { lines: sold, payments, dispensed, printed }
+  return { lines: sold, payments, dispensed, printed, warnings: forgets ? 1 : 0 }
 }

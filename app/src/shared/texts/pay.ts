@@ -15,6 +15,6 @@ export const pay = {
   'pay.takePart': 'Take {amount} {how}',
   'pay.inCash': 'in cash',
   'pay.byMomo': 'by MoMo',
-  'pay.missed': '{said} This Sale is without it: go back, or complete it as it is.',
+  'pay.missed': '{said} Go back, or complete this Sale as it is.',
   'pay.scanned': 'That was a barcode, not an amount. Type the amount.',
 } as const satisfies Family<'pay'>

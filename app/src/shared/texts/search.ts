@@ -10,7 +10,7 @@ export const search = {
   'search.addMissing': 'Nothing found for “{text}”. Add it as a Local Product under Stock › Products.',
   'search.missingNotAllowed': 'Nothing found for “{text}”. Someone who can edit stock can add it as a Local Product.',
   'search.notPicked': '“{text}” is typed, but nothing is picked. Pick it, or clear the box.',
-  'search.notAdded': '“{text}” wasn’t added to the basket.',
+  'search.notAdded': 'Not added to the basket: {names}.',
   'search.notStocked': 'Not stocked here',
   'search.setPrice': 'Set price',
   'search.addPack': 'Add one {packLevel} of {name}',

@@ -1,8 +1,17 @@
 import { expect, test } from 'vitest'
 import { scanInto } from '../../../kit/formats/barcode.ts'
-import { addBasketLine, type Basket, oversoldItems, type SaleStockRecord, type SoldItem } from './basket/basket.ts'
+import {
+  addBasketLine,
+  type Basket,
+  type BasketItem,
+  oversoldItems,
+  type PickedPack,
+  type SaleStockRecord,
+  type SoldItem,
+} from './basket/basket.ts'
 import { lineDiscountOf, newLinePrice, pricePreviewText } from './basket/line-price.ts'
 import { askedCandidate, parseBasketInput, quantityOf } from './finder/search-text.ts'
+import { type Missed, ofThisCustomer, withoutFound, withoutLines } from './missed.ts'
 
 const barcode = '6031000000015'
 
@@ -87,6 +96,26 @@ test('the packs of one stock item count together against what is on record, once
   expect([onRecord(24), onRecord(25), onRecord(0, false)].map(stock => oversoldItems(basket, stock).size)).toEqual([
     1, 0, 0,
   ])
+})
+
+test('what was missed is missing until it comes into the basket, or another customer does', () => {
+  const product = { name: 'Zinc 20mg', stockItemId: 'zinc' }
+  const one = (text: string, known: Missed['product'] = null): Missed => ({
+    text,
+    reason: null,
+    product: known,
+    at: 1000,
+    told: false,
+  })
+  const missed = [one(barcode, product), one('4006381333931'), one('6031000000016'), one('parcetmol')]
+  const left = (still: readonly Missed[]) => still.map(({ text }) => text)
+  const picked = (entered: PickedPack['entered'], gtin?: string) =>
+    left(withoutFound(missed, { entered, gtin } as PickedPack))
+  expect(picked('scan', '5000159484695')).toEqual([barcode, '4006381333931'])
+  expect(picked('scan', '4006381333931')).toEqual([barcode])
+  expect(picked('typed')).toEqual([barcode])
+  expect(left(withoutLines(missed, [pack('strip', 10) as BasketItem]))).not.toContain(barcode)
+  expect([10_999, 11_000].map(now => ofThisCustomer(missed, now).length)).toEqual([4, 0])
 })
 
 test('only what the pharmacy does not stock is noted as asked for', () => {

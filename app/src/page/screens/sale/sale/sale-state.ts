@@ -10,7 +10,8 @@ import { useState, useSyncExternalStore } from 'react'
 import { type Executed, writerClient } from '../../../kit/clients/writer-client.ts'
 import type { ReceiptPrintState } from '../../../kit/hardware/receipt-print.ts'
 import type { Session } from '../../session.ts'
-import { type Basket, lineKey, type PickedPack, type SaleStockRecord } from './basket/basket.ts'
+import { type Basket, grownLines, type PickedPack, type SaleStockRecord } from './basket/basket.ts'
+import { type Missed, ofThisCustomer, withoutLines } from './missed.ts'
 import type { PaymentDraft } from './payment/payment-draft.ts'
 import {
   basketDispensingNeeds,
@@ -44,17 +45,6 @@ export interface Done extends Recorded {
 
 export type SaleStage = { kind: 'selling' } | Paying | Done
 
-/**
- * What was asked for last, and is not in the basket: scanned or typed in vain, or where something else belongs. The search says
- * so, and the payment once more before it records the sale.
- */
-interface Missed {
-  /** The barcode, or the name. */
-  text: string
-  said: string
-  at: number
-}
-
 export interface SaleState {
   /** Another one with each sale, to tell answers that were asked for an earlier one. */
   saleNumber: number
@@ -68,7 +58,7 @@ export interface SaleState {
   rx: PrescriptionDraft | null
   /** So are the parts of its payment that were taken already. */
   taken: PaymentDraft['parts']
-  missed: Missed | null
+  missed: readonly Missed[]
 }
 
 const NEW_SALE: SaleState = {
@@ -79,7 +69,7 @@ const NEW_SALE: SaleState = {
   stage: { kind: 'selling' },
   rx: null,
   taken: [],
-  missed: null,
+  missed: [],
 }
 
 /** Whether the sale is being recorded: it can't be changed or left meanwhile. */
@@ -94,13 +84,6 @@ const newSaleId = (): string => {
   return `${time.slice(0, 8)}-${time.slice(8)}-7${crypto.randomUUID().slice(15)}`
 }
 
-/** More of a prescription medicine than there was. */
-const prescribesMore = (before: Basket, now: Basket): boolean =>
-  now.some(line => {
-    const had = before.find(one => lineKey(one) === lineKey(line))?.quantity ?? 0
-    return line.quantity > had && basketDispensingNeeds([line], false).dispensing
-  })
-
 export type ChangeSale = (change: (now: SaleState) => Partial<SaleState>) => void
 
 const SALE_START_GAP_MS = 1000
@@ -113,13 +96,16 @@ const openKeptSale = () => {
   const change: ChangeSale = changed => {
     const before = state.basket
     state = { ...state, ...changed(state) }
-    if (before.length === 0 && state.basket.length > 0) state = { ...state, saleId: newSaleId() }
+    if (before.length === 0 && state.basket.length > 0)
+      state = { ...state, saleId: newSaleId(), missed: ofThisCustomer(state.missed, performance.now()) }
+    const grown = grownLines(before, state.basket)
+    if (grown.length > 0) state = { ...state, missed: withoutLines(state.missed, grown) }
     // A pharmacist has put their PIN to what was in the basket then, and to no more.
-    if (state.rx?.authorisation && prescribesMore(before, state.basket))
+    if (state.rx?.authorisation && basketDispensingNeeds(grown, false).dispensing)
       state = { ...state, rx: { ...state.rx, authorisation: null } }
     // All was put back: the next customer has nothing to do with its prescription, payment or scans.
     if (before.length > 0 && state.basket.length === 0 && state.stage.kind !== 'done')
-      state = { ...state, rx: null, taken: [], missed: null, stage: { kind: 'selling' } }
+      state = { ...state, rx: null, taken: [], missed: [], stage: { kind: 'selling' } }
     for (const hear of hearers) hear()
   }
   return {
@@ -174,7 +160,9 @@ export interface Sale extends SaleState {
   /** Changes the paying stage; nothing once it is over. */
   changePaying: (change: (now: Paying) => Partial<Paying>) => void
   /** Notes what is `missed`. */
-  miss: (text: string, said?: string) => void
+  miss: (text: string, reason?: string) => void
+  /** Says at the payment what is missing. Answers false when nothing is, or when that has been said. */
+  tellMissed: () => boolean
   /** Another line, or more of the one that is there. */
   add: (pack: PickedPack) => void
   /** `whileAsking` of the sale's `KeyHold`. */
@@ -184,7 +172,10 @@ export interface Sale extends SaleState {
   backToSelling: () => void
   /** In the foot of the basket, where its lines can be pressed while people pay: they go on paying from where they were. */
   toBasket: () => void
-  /** Records the sale, once however often it is called. On a refusal the step stays, with its error. */
+  /**
+   * Records the sale, once however often it is called, and not before it was told what is missing. On a refusal the step stays,
+   * with its error.
+   */
   complete: (payments: SalePayments) => void
   /** Of the sale that is done: prints, prints a copy, or tries again. */
   printReceipt: () => void

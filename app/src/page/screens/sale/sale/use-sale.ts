@@ -2,9 +2,10 @@ import type { RecordSale } from '@corvessa/domain-core/rules'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { type Executed, errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
+import { isBarcode } from '../../../kit/formats/barcode.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { errorMessage } from '../../../kit/formats/labels.ts'
+import { errorMessage, nameAndStrength } from '../../../kit/formats/labels.ts'
 import {
   PRINT_STARTED,
   printAgain,
@@ -15,6 +16,7 @@ import type { KeyHold } from '../../../kit/keys/use-key-hold.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import type { Session } from '../../session.ts'
 import { addBasketLine, type Basket, type BasketItem, basketTotal, soldItemOf } from './basket/basket.ts'
+import { type Missed, missedText, withoutFound } from './missed.ts'
 import { draftWithParts, newPaymentDraft } from './payment/payment-draft.ts'
 import {
   basketDispensingNeeds,
@@ -75,9 +77,24 @@ export const useSale = (
     if (kept.now().basket.length === 0 && !kept.start()) return change(() => ({ stage: { kind: 'selling' } }))
     change(now => ({
       basket: addBasketLine(now.basket, item, pack.entered, pack.quantity),
+      missed: withoutFound(now.missed, pack),
       ...(now.stage.kind === 'done' && { stage: { kind: 'selling' } }),
     }))
     if (!kept.now().stock.has(item.stockItemId)) void readStock(kept, item.stockItemId, pack.product.baseUnit)
+  }
+
+  const miss: Sale['miss'] = (text, reason) => {
+    const one: Missed = { text, reason: reason ?? null, product: null, at: performance.now(), told: false }
+    change(({ missed }) => ({ missed: [...missed.filter(({ text: before }) => before !== text), one] }))
+    if (isBarcode(text)) void nameMissed(kept, text)
+  }
+
+  const tellMissed: Sale['tellMissed'] = () => {
+    const { missed } = kept.now()
+    if (missed.every(({ told }) => told)) return false
+    change(() => ({ missed: missed.map(one => ({ ...one, told: true })) }))
+    changePaying(() => ({ error: t('pay.missed', { said: missedText(missed) ?? '' }) }))
+    return true
   }
 
   const startPaying: Sale['startPaying'] = (draft = newPaymentDraft('cash')) =>
@@ -128,6 +145,8 @@ export const useSale = (
     if (now.stage.kind !== 'paying' || now.stage.completing || now.basket.length === 0) return
     // In the foot of the basket a line can come in while people pay.
     if (!rxReady(now.rx, needsOf(now.basket))) return startPaying(now.stage.draft)
+    // Nobody reads what the search says while they take the money.
+    if (tellMissed()) return
     changePaying(() => ({ completing: true, error: null }))
     void keyHold.whileAsking(() => record(payments))
   }
@@ -142,8 +161,8 @@ export const useSale = (
     setBuyer,
     change,
     changePaying,
-    miss: (text, said = t('search.notAdded', { text })) =>
-      change(() => ({ missed: { text, said, at: performance.now() } })),
+    miss,
+    tellMissed,
     add,
     keysWait: keyHold.whileAsking,
     startPaying,
@@ -155,6 +174,17 @@ export const useSale = (
     complete,
     printReceipt: () => printReceipt(kept),
   }
+}
+
+/** People know a product by its name, not by its barcode. */
+const nameMissed = async (kept: KeptSale, gtin: string): Promise<void> => {
+  const scanned = await query({ type: 'productByBarcode', gtin }).catch(() => null)
+  if (!scanned) return
+  const { product } = 'sizesDiffer' in scanned ? scanned.sizesDiffer : scanned
+  const named = { name: nameAndStrength(product), stockItemId: product.stockItem?.stockItemId }
+  kept.change(({ missed }) => ({
+    missed: missed.map(one => (one.text === gtin ? { ...one, product: named } : one)),
+  }))
 }
 
 /** An answer that comes after its sale was recorded doesn't count the stock that this sale took. */
@@ -259,7 +289,7 @@ const soldState = (
   stock: new Map(),
   rx: null,
   taken: [],
-  missed: null,
+  missed: [],
   stage: {
     kind: 'done',
     ...sold,

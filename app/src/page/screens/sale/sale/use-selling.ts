@@ -135,7 +135,11 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     Escape: () => {
       if (edit) setEdit(null)
       else if (choosing) choose(null)
-      else finder.clear()
+      else {
+        // With nothing typed, it is for what the search says is missing.
+        if (finder.text === '') sale.change(() => ({ missed: [] }))
+        finder.clear()
+      }
     },
   }
 

@@ -12,6 +12,8 @@ export interface PickedPack {
   packLevel: string
   quantity: number
   entered: LineEntered
+  /** The barcode, when it was scanned. */
+  gtin?: string
 }
 
 /** What a line sells: a stock item by one of its packs. A basket has at most one line of it. */
@@ -92,6 +94,10 @@ export const setLineBatch = (basket: Basket, key: string, batchId: string): Bask
 /** Null puts the line back to its list price. */
 export const setLinePriceChange = (basket: Basket, key: string, priceChange: PriceChange | null): Basket =>
   changeLine(basket, key, ({ priceChange: _, ...line }) => (priceChange ? { ...line, priceChange } : line))
+
+/** The lines that are new, or of which there is more. */
+export const grownLines = (before: Basket, now: Basket): Basket =>
+  now.filter(line => line.quantity > (before.find(one => lineKey(one) === lineKey(line))?.quantity ?? 0))
 
 export const basketLinePrice = ({ priceChange, unitPrice }: BasketItem): number => priceChange?.unitPrice ?? unitPrice
 

@@ -39,9 +39,6 @@ export const quantityOf = (
   return begins ? 1 : quantity
 }
 
-/** An amount has no letters, and nor has a count. */
-export const isName = (text: string): boolean => /\p{L}/u.test(text)
-
 export const isAllDigits = (text: string): boolean => /^\d+$/.test(text)
 
 /** The product that a customer asked for in vain: the marked one, or else the name that was typed. */

@@ -2,7 +2,6 @@
 import { useRef, useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client.ts'
-import { isBarcode } from '../../../../kit/formats/barcode.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
@@ -10,15 +9,14 @@ import { scannedText } from '../../../../kit/keys/scans.ts'
 import { useMatches } from '../../../../kit/reads/use-matches.ts'
 import { type SizeClash, sizeClashText } from '../../../size-clash.tsx'
 import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'
+import { missedText } from '../missed.ts'
 import type { Sale } from '../sale-state.ts'
-import { askedCandidate, isAllDigits, isName, parseBasketInput, quantityOf } from './search-text.ts'
+import { askedCandidate, isAllDigits, parseBasketInput, quantityOf } from './search-text.ts'
 
 const { query, execute } = writerClient
 
 /** Whoever goes on sooner types by heart, and has not read that nothing was found. */
 const BY_HEART_MS = 1500
-/** Nobody serves the next customer sooner. */
-const NEXT_CUSTOMER_MS = 5000
 
 interface FinderOptions {
   notice: string | null
@@ -55,13 +53,8 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     say(said)
   }
 
-  const miss = (asked: string, said: string) => {
-    sale.miss(asked, said)
-    finish()
-  }
-
-  const clear = () => {
-    sale.change(() => ({ missed: null }))
+  const miss = (asked: string, reason: string) => {
+    sale.miss(asked, reason)
     finish()
   }
 
@@ -71,22 +64,13 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     packLevel: string | null,
     quantity: number,
     entered: PickedPack['entered'],
-    gtin = '',
+    gtin?: string,
   ): boolean => {
     if (sale.recording) return false
     onPick()
     const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
     if (level === undefined) return false
-    const pack = { product, packLevel: level, quantity, entered }
-    const { missed, basket } = sale
-    // People scan on without a look: another scan leaves it missing, unless that is the next customer's first.
-    const isStillMissed =
-      entered === 'scan' &&
-      missed !== null &&
-      isBarcode(missed.text) &&
-      missed.text !== gtin &&
-      (basket.length > 0 || performance.now() < missed.at + NEXT_CUSTOMER_MS)
-    if (!isStillMissed) sale.change(() => ({ missed: null }))
+    const pack = { product, packLevel: level, quantity, entered, ...(gtin && { gtin }) }
     if (priceOf(product, level) !== undefined) {
       sale.add(pack)
       finish()
@@ -96,7 +80,8 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
       setToPrice(pack)
       finish()
     } else {
-      miss(gtin, t('search.packNotSold', { name: nameAndStrength(product), packLevel: level }))
+      const name = nameAndStrength(product)
+      miss(gtin ?? name, t('search.packNotSold', { name, packLevel: level }))
     }
     return false
   }
@@ -154,14 +139,14 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     else if (matches.length > 0 || !landed || found.failed) say(t('search.notPicked', { text: text.trim() }))
     else {
       // Most likely the money that was handed over. It must not become the count of what is scanned or pressed next.
-      if (!isName(text)) setText('')
+      if (/^[\d.,]*$/.test(text)) setText('')
       else if (performance.now() < typedAt.current + BY_HEART_MS) sale.miss(text)
       sale.startPaying(draft)
     }
   }
 
   const asked = landed && !found.failed ? askedCandidate(input, matches, marked) : null
-  const said = notice ?? (text === '' ? sale.missed?.said : null)
+  const said = notice ?? (text === '' && noted === null ? missedText(sale.missed) : null)
 
   /** Notes that a customer asked for a product that the pharmacy doesn't stock. */
   const noteAsked = () => {
@@ -170,7 +155,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     void sale.keysWait(() =>
       execute({ type: 'recordAskedNotStocked', ...asked }).then(
         () => () => {
-          clear()
+          finish()
           setNoted(count > 1 ? t('asked.doneCount', { word, count: formatCount(count) }) : t('asked.done', { word }))
         },
         failed,
@@ -200,7 +185,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     lookUp,
     submit,
     startPaying,
-    clear,
+    clear: () => finish(),
     toPrice,
     setToPrice,
   }

@@ -52,6 +52,7 @@ test.each<[string, unknown, unknown]>([
   ['MoMo gives no change', confirmed({ ...momo, ...split, momoAmountText: '50.01' }), 'momoTooMuch'],
   ['MoMo of nothing is no amount', confirmed({ ...momo, ...split, momoAmountText: '0' }), 'unreadable'],
   ['a reference has its length', confirmed({ ...momo, referenceText: 'x'.repeat(65) }), 'referenceTooLong'],
+  ['a name is no reference', confirmed({ ...momo, referenceText: 'Kojo Antwi' }), 'notReference'],
   ['credit needs an account', confirmed(credit), 'noAccount'],
   [
     'an account may come to exactly its limit',

@@ -33,6 +33,7 @@ export type PaymentProblem =
   | 'momoTooMuch'
   | 'partsTooMuch'
   | 'referenceTooLong'
+  | 'notReference'
   | 'noAccount'
   | 'creditStopped'
 
@@ -88,7 +89,7 @@ const partPayment = (part: SplitPart): SalePayments[number] => {
   return { method, amount, ...(part.method === 'momo' && part.reference && { reference: part.reference }) }
 }
 
-export const amountText = ({ method, split, cashText, momoAmountText }: PaymentDraft): string => {
+const amountText = ({ method, split, cashText, momoAmountText }: PaymentDraft): string => {
   if (method === 'cash') return cashText
   return method === 'momo' && split ? momoAmountText : ''
 }
@@ -97,6 +98,8 @@ export const decidePayment = (draft: PaymentDraft, given: Given): PaymentDecisio
   const problem = (name: PaymentProblem): PaymentDecision => ({ kind: 'problem', problem: name })
   const reference = draft.method === 'momo' ? draft.referenceText.trim() : ''
   if (reference.length > MOMO_REFERENCE_MAX) return problem('referenceTooLong')
+  // A name that was typed by heart, of a product or a patient.
+  if (/^\D+$/.test(reference)) return problem('notReference')
   if (given.amount === undefined && isBarcode(amountText(draft))) return problem('scanned')
 
   const preview = previewPayment(draft, given)

@@ -1,5 +1,6 @@
+import { flushSync } from 'react-dom'
 import { cycleIndex } from '../../../../kit/keys/cycle-index.ts'
-import { isWritten } from '../../../../kit/keys/text-fields.ts'
+import { isTextField, isWritten, typeText } from '../../../../kit/keys/text-fields.ts'
 import { useHoldUntilReady, useKeyHold } from '../../../../kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../../../kit/keys/use-window-keys.ts'
 import { type StepProps, waitsForBasket } from '../step-props.ts'
@@ -49,6 +50,22 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
   const boxes = (): HTMLInputElement[] => [...(box.current?.closest('section')?.querySelectorAll('input') ?? [])]
   const toBox = (place: number) => boxes()[place]?.focus()
 
+  /**
+   * No amount begins with a letter: it is the next product's name, typed on by heart after an Enter too many, perhaps with its
+   * count. Answers whether the search has got it.
+   */
+  const beginsProduct = (key: string): boolean => {
+    const into = boxes().find(one => one.matches(':focus')) ?? box.current
+    if (payment.busy || into?.inputMode !== 'decimal' || !/^\p{L}$/u.test(key)) return false
+    const count = into.value.slice(0, into.selectionStart ?? 0)
+    if (!/^(\d{1,4} )?$/.test(count)) return false
+    flushSync(payment.toBasket)
+    const search = document.activeElement
+    if (isTextField(search)) search.select()
+    typeText(count + key)
+    return true
+  }
+
   const actions: Record<string, () => void> = {
     Escape: back,
     F5: split,
@@ -69,7 +86,7 @@ export const usePaymentKeys = (payment: Payment, { box, toBuyer }: PaymentKeysOp
       if (event.ctrlKey || event.altKey || event.metaKey) return
       // Enter or Space presses the button that has the focus.
       if (target instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) return
-      if (draft.method === 'credit' && accountKey(key)) event.preventDefault()
+      if (beginsProduct(key) || (draft.method === 'credit' && accountKey(key))) event.preventDefault()
       else if (actions[key] || /^F\d+$/.test(key)) {
         event.preventDefault()
         actions[key]?.()

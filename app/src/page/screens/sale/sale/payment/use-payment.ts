@@ -5,11 +5,9 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { isBarcode } from '../../../../kit/formats/barcode.ts'
 import { formatLocalMoney } from '../../../../kit/formats/money.ts'
 import { isScannedProduct } from '../../../../kit/inputs/momo-reference.ts'
-import { isName } from '../finder/search-text.ts'
 import { rxReady } from '../prescription/prescription-draft.ts'
 import type { Sale } from '../sale-state.ts'
 import {
-  amountText,
   type CreditAccount,
   decidePayment,
   type OverLimit,
@@ -34,6 +32,8 @@ const problemText = (problem: PaymentProblem, due: number): string => {
       return t('error.paymentsDontAddUp')
     case 'referenceTooLong':
       return t('momo.referenceTooLong')
+    case 'notReference':
+      return t('momo.notReference')
     case 'noAccount':
       return t('credit.pickFirst')
     case 'creditStopped':
@@ -61,6 +61,12 @@ export const usePayment = (sale: Sale) => {
 
   const say = (error: string) => changePaying(() => ({ error }))
 
+  /** The next product was scanned or typed into this box. */
+  const leaveOut = (box: 'cashText' | 'momoAmountText' | 'referenceText') => {
+    sale.miss(draft[box].trim())
+    edit({ [box]: '' })
+  }
+
   const submit = (given: { amount?: number; account?: CreditAccount } = {}) => {
     if (!paying || busy) return
     // The account in sight may be that of another name than the one typed last.
@@ -78,25 +84,22 @@ export const usePayment = (sale: Sale) => {
       const scanned = await isScannedProduct(reference)
       return () => {
         if (!scanned) return take(decision)
-        sale.miss(reference)
-        edit({ referenceText: '' })
+        leaveOut('referenceText')
         say(t('momo.scannedIntoReference'))
       }
     })
 
   const take = (decision: PaymentDecision) => {
-    const lacks = sale.missed && t('pay.missed', { said: sale.missed.said })
-    // Nobody reads what the search says while they take the money: only a press under these words goes on without it.
-    if (lacks && paying?.error !== lacks && /^(complete|approveCredit)$/.test(decision.kind)) say(lacks)
-    else if (decision.kind === 'complete') sale.complete(decision.payments)
+    if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
-    else if (decision.kind === 'approveCredit') askOverLimit(decision)
-    else {
-      // The next product was typed or scanned here.
-      const text = amountText(draft)
-      if (isName(text) || isBarcode(text)) sale.miss(text)
-      if (decision.problem === 'scanned') edit({ cashText: '', momoAmountText: '' })
-      say(problemText(decision.problem, preview.due))
+    else if (decision.kind === 'approveCredit') {
+      // Before the manager comes.
+      if (!sale.tellMissed()) askOverLimit(decision)
+    } else {
+      const { problem } = decision
+      if (problem === 'scanned') leaveOut(draft.method === 'cash' ? 'cashText' : 'momoAmountText')
+      if (problem === 'notReference') leaveOut('referenceText')
+      say(problemText(problem, preview.due))
     }
   }
 
@@ -152,6 +155,7 @@ export const usePayment = (sale: Sale) => {
     payBy,
     split,
     back,
+    toBasket: sale.toBasket,
     takeBack: (place: number) => {
       const left = removeSplitPart(draft, place)
       if (paying) edit(left)

@@ -1,0 +1,49 @@
+/**
+ * What was asked for and isn't in the basket: scanned or typed in vain, or where something else belongs. It would be handed over
+ * unpaid, so the search says it, and the payment once more before the sale is recorded.
+ */
+import { t } from '../../../../shared/texts/index.ts'
+import { isBarcode } from '../../../kit/formats/barcode.ts'
+import type { Basket, PickedPack } from './basket/basket.ts'
+
+export interface Missed {
+  /** The barcode or the name, as it was scanned or typed. */
+  text: string
+  /** Why it isn't in the basket, where that is known. */
+  reason: string | null
+  /** What it is, once the records have said so. */
+  product: { name: string; stockItemId: string | undefined } | null
+  at: number
+  /** At the payment. Whoever goes on then, or goes back, knows it. */
+  told: boolean
+}
+
+/** The next customer's first product comes no sooner, and one customer's products hardly come later. */
+const NEXT_CUSTOMER_MS = 10_000
+
+/** A sale begins: what was asked for long before its first line, another customer wanted. */
+export const ofThisCustomer = (missed: readonly Missed[], now: number): readonly Missed[] =>
+  missed.filter(({ at }) => now < at + NEXT_CUSTOMER_MS)
+
+/** Once there are more of these lines in the basket, however they came there. */
+export const withoutLines = (missed: readonly Missed[], more: Basket): readonly Missed[] =>
+  missed.filter(({ product }) => !more.some(({ stockItemId }) => stockItemId === product?.stockItemId))
+
+/**
+ * Once this pack has come into the basket: what couldn't be found by itself was found so. Only people who scan on without a
+ * look mean another product than the barcode before.
+ */
+export const withoutFound = (missed: readonly Missed[], { entered, gtin }: PickedPack): readonly Missed[] =>
+  missed.filter(
+    ({ text, product }) => text !== gtin && (product?.stockItemId || (entered === 'scan' && isBarcode(text))),
+  )
+
+/** Null when nothing is missing. */
+export const missedText = (missed: readonly Missed[]): string | null => {
+  const [first] = missed
+  if (!first) return null
+  if (first.reason && missed.length === 1) return first.reason
+  return t('search.notAdded', {
+    names: missed.map(({ text, product }) => product?.name ?? `“${text}”`).join(t('list.separator')),
+  })
+}
