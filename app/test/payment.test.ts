@@ -242,6 +242,7 @@ test('all that was scanned into a payment is told by name, once, and not what ha
   await hears('That was a barcode, not an amount.')
   await press(page, '200', 'Enter')
   await hears('Not added to the basket: Amoxicillin 500mg, Paracetamol 500mg. Go back, or complete this Sale as it is.')
+  await expectUsableHere()
   await press(page, 'Escape')
   await page.getByRole('button', { name: /^One more strip/ }).click()
   await hears(/^Not added to the basket: Amoxicillin 500mg.$/)

@@ -120,6 +120,7 @@ const SLIPS: [slip: string, keys: string[], keyMs: readonly number[]][] = [
   ['scans the next product where a credit account is picked', ['F3', 'wait', BARCODE, 'Return'], [10, 40, 90]],
   ['picks a group from the menu, and presses Enter twice', ['alt+9', 'Down', 'Return', 'Return'], [100, 450]],
   ['scans the next product into the payment', ['F1', 'wait', BARCODE, 'Return', 'wait', '500', 'Return'], [10, 40, 90]],
+  ['scans it into a new price', ['F4', 'wait', BARCODE, 'Return', 'wait', 'Escape', 'F1', '500', 'Return'], [10, 90]],
   ['mistypes the next name, and pays by heart', ['parcetmol', 'Return', 'F1', '500', 'Return'], [100, 450]],
   ['types a patient’s name into a MoMo payment', ['F2', 'wait', 'yaa', 'Return', 'Return'], [100, 450]],
 ]
