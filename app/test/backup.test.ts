@@ -1,5 +1,6 @@
 /** What a counter is told of its backup, and does about it, by keyboard. */
 
+import { DomainError } from '@corvessa/domain-core'
 import { nameOf, openBrowser, openCounterPage, owner, ready } from '@corvessa/testing/counter-page'
 import type { Browser } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -68,6 +69,11 @@ test('an overdue backup is told until it is put away; the dialog connects, expor
   }
   await press(page, 'Enter')
   await said('The backup couldn’t be saved there.')
+  says.backupExport = async () => {
+    throw new DomainError('databaseDamaged', '')
+  }
+  await press(page, 'Enter')
+  await said('A part of this PC’s records can’t be read.')
   says.backupExport = async () => ({ saved: true, entries: 1250, sales: 400 })
   says.backup = { ...overdue, lastBackup: { at: now, entries: 1250, sales: 400 } }
   await press(page, 'Enter')

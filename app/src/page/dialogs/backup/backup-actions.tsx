@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import type { BackupStatus } from '../../../shared/backups.ts'
 import { t } from '../../../shared/texts/index.ts'
-import { writerClient } from '../../kit/clients/writer-client.ts'
+import { errorCodeOf, writerClient } from '../../kit/clients/writer-client.ts'
 import { formatCount } from '../../kit/formats/days.ts'
+import { errorMessage } from '../../kit/formats/labels.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
 import { offersConnect } from './backup-words.ts'
 import { type Said, tryToConnect } from './try-to-connect.ts'
@@ -16,8 +17,8 @@ const exportBackup = async (): Promise<Said | null> => {
       return { text: t('backup.exported', { sales, count }), failed: false }
     }
     return answer.unchecked ? { text: t('backup.unchecked'), failed: true } : null
-  } catch {
-    return { text: t('backup.exportFailed'), failed: true }
+  } catch (error) {
+    return { text: errorMessage(errorCodeOf(error), 'backup.exportFailed'), failed: true }
   }
 }
 
