@@ -1,4 +1,5 @@
 /** The page's controls that no screen shows yet, on a page of their own. */
+
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
@@ -12,12 +13,12 @@ import { MoneyKeypad } from '../../src/page/kit/inputs/money-keypad.tsx'
 import { NumberSetting } from '../../src/page/kit/inputs/number-setting.tsx'
 import { useForm } from '../../src/page/kit/inputs/use-form.ts'
 import { openDoor } from '../../src/page/kit/keys/door.ts'
-import { scannedText } from '../../src/page/kit/keys/scans.ts'
+import { marks } from '../../src/page/kit/keys/marks.ts'
+import { scannedText } from '../../src/page/kit/keys/rules/scans.ts'
 import { useHoldUntilReady, useKeyHold } from '../../src/page/kit/keys/use-key-hold.ts'
 import { useWindowKeys } from '../../src/page/kit/keys/use-window-keys.ts'
 import { Changes } from './changes.tsx'
 import { later } from './later.ts'
-import { Presses } from './presses.tsx'
 import { StockScreen } from './stock-list.tsx'
 import '../../src/page/kit/look/fonts.css'
 import '../../src/page/kit/look/tokens.css'
@@ -72,7 +73,7 @@ const Search = () => {
       <input
         className="field"
         aria-label="Search"
-        data-takes-scans
+        {...marks({ takesScans: true })}
         onChange={() => void later().then(() => setRows(['Paracetamol']))}
         onKeyDown={event => {
           if (event.key !== 'Enter') return
@@ -198,6 +199,5 @@ const pages: Record<string, ReactNode> = {
   '#pages': <StockScreen as="pages" />,
   '#table': <StockScreen as="table" />,
   '#changes': <Changes />,
-  '#presses': <Presses />,
 }
 createRoot(document.getElementById('root') ?? document.body).render(pages[location.hash])

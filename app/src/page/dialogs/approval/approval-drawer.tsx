@@ -26,7 +26,7 @@ interface ApprovalDrawerProps<Done> {
   confirmLabel: string
   requester: { staffMemberId: string; name: string }
   reasons?: readonly string[]
-  /** The steps that it belongs to, for `data-steps`: where nothing new has to be read after it, Enter goes on at once. */
+  /** The steps that it belongs to, for `marks`: where nothing new has to be read after it, Enter goes on at once. */
   steps?: string
   /** What to say when the writer refuses the action, by the refusal's code, where there is a better word for it here. */
   sentences?: Readonly<Record<string, string>>

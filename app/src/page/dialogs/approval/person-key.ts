@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { cycleIndex } from '../../kit/keys/cycle-index.ts'
-import { typedAt } from '../../kit/keys/replay.ts'
+import { typedAt } from '../../kit/keys/presses.ts'
 import { isWritten } from '../../kit/keys/text-fields.ts'
 import { NO_NAME_TYPED, nameWith } from '../../kit/keys/typed-name.ts'
 import { findPersonByTyping } from '../../words/people.ts'

@@ -7,6 +7,7 @@ import { Field, SelectField } from '../../kit/inputs/field.tsx'
 import { SideFormDrawer } from '../../kit/inputs/form-drawer.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { useForm } from '../../kit/inputs/use-form.ts'
+import { marks } from '../../kit/keys/marks.ts'
 import { useHoldUntilReady, useKeyHold } from '../../kit/keys/use-key-hold.ts'
 import { useRead } from '../../kit/reads/use-read.ts'
 import {
@@ -85,7 +86,7 @@ const AddLocalProduct = ({ onDone, onCancel }: AddLocalProductProps) => {
       beside={
         products.length > 0 && (
           // Enter adds the product only once a person can have read these.
-          <section key={products[0]?.productId} className="part" data-offer>
+          <section key={products[0]?.productId} className="part" {...marks({ offer: true })}>
             <h2>{t('addLocal.alike')}</h2>
             <div className="list add-local-alike">
               {products.map((product, place) => (

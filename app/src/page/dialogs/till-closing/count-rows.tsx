@@ -4,6 +4,7 @@ import { CURRENCY } from '../../kit/formats/country.ts'
 import { LocalMoney } from '../../kit/formats/local-money.tsx'
 import { preventDefaultHandler } from '../../kit/inputs/focus.ts'
 import { Icon } from '../../kit/inputs/icon.tsx'
+import { marks } from '../../kit/keys/marks.ts'
 import { type CashCountForm, type CountBox, noteLabel, wholeCountOf } from './cash-count.ts'
 
 interface CountRowsProps {
@@ -31,7 +32,7 @@ export const CountRows = ({ form, active, activeField, wrong, busy, onActive, on
   })
 
   return (
-    <div className="list count-rows" data-steps="count">
+    <div className="list count-rows" {...marks({ steps: 'count' })}>
       <div className="rows">
         {form.notes.map(({ note, text }) => {
           const label = noteLabel(note, CURRENCY)

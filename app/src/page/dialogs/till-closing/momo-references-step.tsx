@@ -12,6 +12,7 @@ import { isScannedProduct } from '../../kit/inputs/momo-reference.ts'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { refuseForm, useSending } from '../../kit/inputs/sending.ts'
 import { SideDrawer } from '../../kit/inputs/side-drawer.tsx'
+import { marks } from '../../kit/keys/marks.ts'
 import { useRefusedScan } from '../../kit/keys/use-refused-scan.ts'
 import { CloseTillSteps } from './close-till-steps.tsx'
 import './closing.css'
@@ -135,7 +136,7 @@ export const MomoReferencesStep = ({ till, payments, saved, onSaved, onBack, onD
                       ref={place === active ? atCurrent : undefined}
                       className="field"
                       // Blank rows are passed by at once, but not by an Enter too many behind a reference.
-                      data-steps={typedFor(payment) === '' ? undefined : 'reference'}
+                      {...marks({ steps: typedFor(payment) === '' ? undefined : 'reference' })}
                       aria-label={t('till.momoRow', { receiptNumber, amount: formatLocalMoney(amount) })}
                       placeholder={t('till.momoPlaceholder')}
                       maxLength={MOMO_REFERENCE_MAX}

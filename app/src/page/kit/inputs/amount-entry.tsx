@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
+import { marks } from '../keys/marks.ts'
 import { AmountField } from './field.tsx'
 import { MoneyKeypad } from './money-keypad.tsx'
 
@@ -35,7 +36,7 @@ export const AmountEntry = ({
         ref={field}
         large
         placeholder={placeholder}
-        data-assumes={(assumes && value === '') || undefined}
+        {...marks({ assumes: assumes && value === '' })}
         {...props}
       />
       {children}

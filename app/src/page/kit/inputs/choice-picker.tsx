@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useId, useRef, useState } from 'react'
 import { cycleIndex } from '../keys/cycle-index.ts'
-import { typedAt } from '../keys/replay.ts'
+import { typedAt } from '../keys/presses.ts'
 import { NO_NAME_TYPED, nameWith } from '../keys/typed-name.ts'
 import { preventDefaultHandler } from './focus.ts'
 import { Icon } from './icon.tsx'

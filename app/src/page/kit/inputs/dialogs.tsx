@@ -10,7 +10,8 @@ import {
   useState,
 } from 'react'
 import { t } from '../../../shared/texts/index.ts'
-import { onDropped } from '../keys/dropped.ts'
+import { marks } from '../keys/marks.ts'
+import { onDropped } from '../keys/rules/dropped.ts'
 import { isTextField } from '../keys/text-fields.ts'
 import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import { DialogAround, topmostDialog, useWindowKeys } from '../keys/use-window-keys.ts'
@@ -51,13 +52,10 @@ interface ModalDialogProps {
   onKey: (event: KeyboardEvent) => void
   onBackdropClick?: () => void
   className: string
-  /** The name of its steps for `data-steps`, where people know them by heart and type ahead. */
+  /** As in `marks`. */
   steps?: string
-  /**
-   * It comes up by itself, while people type on by heart: a `line`, or a `sale`. What they type before they can have seen it isn't
-   * meant for it. In a sale only what begins with Enter or a function key: people know which products have no price yet.
-   */
-  unasked?: 'line' | 'sale'
+  /** As in `marks`. */
+  unasked?: 'line' | 'sale' | undefined
   children: ReactNode
 }
 
@@ -110,8 +108,7 @@ export const ModalDialog = ({
       role={role}
       aria-labelledby={labelledBy}
       aria-describedby={describedBy}
-      data-steps={steps}
-      data-unasked={unasked}
+      {...marks({ steps, unasked })}
       onMouseDown={keepFocusOnMouseDown}
       onClick={event => {
         if (event.target === event.currentTarget) onBackdropClick?.()

@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react'
 import { t } from '../../../shared/texts/index.ts'
+import { marks } from '../keys/marks.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useMatches } from '../reads/use-matches.ts'
 import { preventDefaultHandler } from './focus.ts'
@@ -143,7 +144,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
         placeholder={props.placeholder}
         autoComplete="off"
         spellCheck={false}
-        data-takes-scans={onScan && 'anywhere'}
+        {...marks({ takesScans: onScan && 'anywhere' })}
         // biome-ignore lint/a11y/noAutofocus: for places that are opened to find something
         autoFocus={props.autoFocus}
         disabled={props.disabled}
@@ -169,7 +170,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
           role="listbox"
           aria-label={label}
           aria-busy={!landed}
-          data-covers
+          {...marks({ covers: true })}
         >
           {rows.map((match, place) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the box has the keys
@@ -196,7 +197,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
           ref={intoSight}
           className="choice-list find-says"
           role="status"
-          data-offer={onNone && !failed ? '' : undefined}
+          {...marks({ offer: onNone !== undefined && !failed })}
         >
           {failed || onNone ? (
             <button

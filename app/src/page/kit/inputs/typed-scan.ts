@@ -1,5 +1,5 @@
 import { scanInto } from '../formats/barcode.ts'
-import { scannedText } from '../keys/scans.ts'
+import { scannedText } from '../keys/rules/scans.ts'
 
 /**
  * Whether the text is only a number. In a search it was typed as a count before a scan, and must not find a product that

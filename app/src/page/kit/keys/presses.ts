@@ -1,22 +1,17 @@
-/** Which presses count when the same key is pressed again and again. */
+/** What people press, one after the other: a key that has to wait, and comes again later, is still the press that it was. */
 
 /** Nobody reads a new screen, or sees that a row has moved, in less time. */
 export const READ_MS = 400
-
-/** The element that a press goes to, and its text. */
-export type Said = readonly unknown[]
-
-/** What a press does: the name of the steps that people know by heart, or else where it goes. */
-export type Meaning = string | Said
+/** Who makes a longer pause has looked at the screen, and begins anew. */
+export const GOES_ON_MS = 1000
 
 export interface Press {
+  /** Of a click, "click". */
   key: string
-  /** When it was typed, on the clock of the page's events. A key that has to wait keeps it. */
+  /** When it was made, on the clock of the page's events. */
   at: number
-  /** The press before this one, if it was the same key. Forgotten once `meaning` is known. */
+  /** The press before this one, if it was the same key, until this one has been handled. */
   before?: Press | undefined
-  /** What the key does. When it is pressed again and again, what the first press did. */
-  meaning?: Meaning
   /** The physical key, where Ctrl was held down with it. */
   withCtrl?: string
   /** Of a click that waits: the button, box or choice. */
@@ -33,29 +28,25 @@ export const newPress = (key: string, at: number): Press => {
   return last
 }
 
-/** Whether another key was pressed between that moment and the press that is being handled. */
+/** Whether something else was pressed between that moment and the press that is being handled. */
 export const otherPressedSince = (at: number): boolean => otherAt > at
 
-export const typedSince = (at: number): boolean => last !== undefined && last.at > at
+const presses = new WeakMap<Event, Press>()
 
-export const isSame = (one: Meaning, other: Meaning): boolean =>
-  one === other || (!isKnownByHeart(one) && one.every((part, place) => part === other[place]))
-
-const isKnownByHeart = (meaning: Meaning): meaning is string => typeof meaning === 'string'
-
-/**
- * Whether the person means what the press would do now. If the same key comes again too soon after the new screen was
- * shown, at `shownAt`, the press was meant for the old one.
- */
-export const counts = (press: Press, meaning: Meaning, shownAt: number): boolean => {
-  const { key, at, before } = press
-  press.before = undefined
-  press.meaning = meaning
-  // Pressed twice at once, F7 would print two receipts.
-  if (before && /^F\d+$/.test(key) && at <= before.at + READ_MS) return false
-  if (!before?.meaning) return true
-  const nobodyReads = isKnownByHeart(before.meaning) && isKnownByHeart(meaning)
-  const readFrom = nobodyReads ? before.at : Math.max(before.at, shownAt)
-  if (at <= readFrom + READ_MS) press.meaning = before.meaning
-  return isSame(meaning, press.meaning)
+export const pressOf = (event: KeyboardEvent | PointerEvent): Press => {
+  const press = presses.get(event) ?? newPress(event instanceof KeyboardEvent ? event.key : 'click', event.timeStamp)
+  presses.set(event, press)
+  if (event instanceof KeyboardEvent && event.ctrlKey) press.withCtrl = event.code
+  return press
 }
+
+/** For an event that gives a press back. */
+export const standsFor = (event: KeyboardEvent, press: Press): void => void presses.set(event, press)
+
+/** The press that is being handled. */
+export const pressNow = (key: string): Press => {
+  const { event } = window
+  return event instanceof KeyboardEvent ? pressOf(event) : { key, at: performance.now() }
+}
+
+export const typedAt = (event: KeyboardEvent): number => pressOf(event).at

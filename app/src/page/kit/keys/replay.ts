@@ -1,31 +1,14 @@
 /** Gives a key back to the page as if it were typed now. */
 import { flushSync } from 'react-dom'
 import type { KeyHoldBuffer } from './key-hold-buffer.ts'
-import { newPress, type Press } from './presses.ts'
+import { type Press, pressOf, standsFor } from './presses.ts'
+import { goesToSearch } from './rules/text-nowhere.ts'
 import { focusNext } from './tab-order.ts'
-import { isTextField, takesTyping, typeInSearch, typeText } from './text-fields.ts'
+import { isTextField, takesTyping, typeText } from './text-fields.ts'
 import { topmostDialog } from './use-window-keys.ts'
-
-const presses = new WeakMap<Event, Press>()
 
 /** By event that gives a key or a click back: the buffer that held it. */
 const givenBackBy = new WeakMap<Event, KeyHoldBuffer | null>()
-
-/** An event that gives a key back stands for the press that it was. */
-export const pressOf = (event: KeyboardEvent): Press => {
-  const press = presses.get(event) ?? newPress(event.key, event.timeStamp)
-  presses.set(event, press)
-  if (event.ctrlKey) press.withCtrl = event.code
-  return press
-}
-
-/** The press that is being handled. */
-export const pressNow = (key: string): Press => {
-  const { event } = window
-  return event instanceof KeyboardEvent ? pressOf(event) : { key, at: performance.now() }
-}
-
-export const typedAt = (event: KeyboardEvent): number => pressOf(event).at
 
 /** Keys that type, correct, pick, confirm, or lead on or back. Other keys only move about, and are never held. */
 const HELD = /^(.|Backspace|Enter|Tab|Escape|ArrowUp|ArrowDown|F\d)$/u
@@ -58,7 +41,7 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
   const { key, withCtrl: code } = press
   const ctrlKey = code !== undefined
   const event = new KeyboardEvent('keydown', { key, code: code ?? '', ctrlKey, bubbles: true, cancelable: true })
-  presses.set(event, press)
+  standsFor(event, press)
   givenBackBy.set(event, buffer)
   const goesOn = (target ?? document.body).dispatchEvent(event)
   if (!goesOn || ctrlKey) return
@@ -68,7 +51,7 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
   else if (target === field && key === ' ' && target?.matches(PRESSED_BY_SPACE)) (target as HTMLElement).click()
   else if (takesTyping(field) && (key === 'Backspace' || [...key].length === 1))
     typeText(key === 'Backspace' ? '' : key)
-  else typeInSearch(event)
+  else goesToSearch(event)
 }
 
 /** Only where a person could still click it. What is typed after a click into a box goes there. */
@@ -80,9 +63,6 @@ const replayClick = (clicked: HTMLElement, buffer: KeyHoldBuffer | null): void =
   givenBackBy.set(event, buffer)
   clicked.dispatchEvent(event)
 }
-
-/** Like a key, a click that one part of the screen gives back may have to wait for another part. */
-export const isGivenBack = (event: Event): boolean => givenBackBy.has(event)
 
 export const isGivenBackBy = (buffer: KeyHoldBuffer, event: Event): boolean => givenBackBy.get(event) === buffer
 

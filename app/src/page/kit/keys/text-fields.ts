@@ -1,6 +1,4 @@
 /** The boxes that keys are written into, and writing into one as typing would. */
-import { sayDropped } from './dropped.ts'
-
 export type TextField = HTMLInputElement | HTMLTextAreaElement
 
 export const isTextField = (target: unknown): target is TextField =>
@@ -22,26 +20,4 @@ export const isWritten = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boo
  */
 export const typeText = (text: string): void => {
   document.execCommand(text === '' ? 'delete' : 'insertText', false, text)
-}
-
-/** A `ListToolbar`'s search, and a `FindBox`. */
-const SEARCH = 'input[type="search"], .find-box input'
-
-/**
- * For a key that nothing took. Typed where no box has the focus, as on the button that was pressed last, it is written into the
- * nearest search, or dropped where there is none.
- */
-export const typeInSearch = (event: KeyboardEvent): void => {
-  const { key, target } = event
-  if (!isWritten(event) || key === ' ' || takesTyping(target)) return
-  for (let around = target as Element | null; around; around = around.matches('dialog') ? null : around.parentElement) {
-    const search = around.querySelector<HTMLInputElement>(SEARCH)
-    search?.focus()
-    if (!search || document.activeElement !== search) continue
-    search.select()
-    typeText(key)
-    event.preventDefault()
-    return
-  }
-  sayDropped('typed')
 }

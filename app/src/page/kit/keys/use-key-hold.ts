@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { addPressHolder } from './door.ts'
 import { KeyHoldBuffer, type Release } from './key-hold-buffer.ts'
-import type { Press } from './presses.ts'
-import { handOverHeldKeys, isGivenBackBy, isHeldKey, pressNow, pressOf, replayDrawn } from './replay.ts'
-import { beginsScan, NEXT_KEY_MS, withoutNumber } from './scans.ts'
+import { type Press, pressNow, pressOf } from './presses.ts'
+import { handOverHeldKeys, isGivenBackBy, isHeldKey, replayDrawn } from './replay.ts'
+import { beginsScan, NEXT_KEY_MS, withoutNumber } from './rules/scans.ts'
+import { addPressHolder } from './rules/waiting-parts.ts'
 
 interface KeyHoldOptions {
   /** Holds every key from the first moment, until this is true. */

@@ -1,7 +1,9 @@
 /** What `List` and `Table` share: reaching rows by keyboard, the count below, and the reason when there are no rows. */
+
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { Icon, type IconName } from '../inputs/icon.tsx'
+import { marked, marks } from '../keys/marks.ts'
 import { useHoldUntilReady, useKeyHold } from '../keys/use-key-hold.ts'
 import { useWindowKeys } from '../keys/use-window-keys.ts'
 import { ClearFilters } from './clear-filters.tsx'
@@ -73,7 +75,7 @@ export const pickButton = <Row,>({ list, picked = null, onPick }: RowsProps<Row>
   const first = list.rows[0] && list.idOf(list.rows[0])
   return {
     type: 'button',
-    'data-row': id,
+    ...marks({ row: id }),
     tabIndex: id === (picked ?? first) ? 0 : -1,
     'aria-pressed': id === picked,
     onClick: () => onPick?.(id),
@@ -101,7 +103,7 @@ const useRowKeys = <Row,>(
     const next = inside || !picked ? arrowPick(key, ids, picked) : picked
     if (next === null) return
     onPick?.(next)
-    rows.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"]`)?.focus()
+    rows.current?.querySelector<HTMLElement>(marked('row', next))?.focus()
   }
   useWindowKeys(onArrow, { active: onPick !== undefined })
 

@@ -3,7 +3,8 @@ import { flushSync } from 'react-dom'
 import { t } from '../../../shared/texts/index.ts'
 import { Icon } from '../inputs/icon.tsx'
 import { typedScan } from '../inputs/typed-scan.ts'
-import { NEXT_KEY_MS } from '../keys/scans.ts'
+import { marks } from '../keys/marks.ts'
+import { NEXT_KEY_MS } from '../keys/rules/scans.ts'
 import { useRefusedScan } from '../keys/use-refused-scan.ts'
 import { ClearFilters } from './clear-filters.tsx'
 import type { ListFilter } from './list-filter.ts'
@@ -137,7 +138,7 @@ const ListSearch = ({ label, placeholder, value: asked, onChange, onScan, autoFo
         spellCheck={false}
         // biome-ignore lint/a11y/noAutofocus: for screens that people open to search
         autoFocus={autoFocus}
-        data-takes-scans={onScan && 'anywhere'}
+        {...marks({ takesScans: onScan && 'anywhere' })}
         value={value}
         onBlur={() => setScanned(false)}
         onChange={({ target }) => (onScan && /^\d+$/.test(target.value) ? setDigits(target.value) : ask(target.value))}

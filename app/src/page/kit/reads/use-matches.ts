@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import { cycleIndex } from '../keys/cycle-index.ts'
-import { NEXT_KEY_MS } from '../keys/scans.ts'
+import { NEXT_KEY_MS } from '../keys/rules/scans.ts'
 import { useRead } from './use-read.ts'
 
 export interface Matches<Match> {

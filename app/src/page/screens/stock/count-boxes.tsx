@@ -2,6 +2,7 @@ import { countedUnit } from '@corvessa/domain-core/rules'
 import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
+import { marks } from '../../kit/keys/marks.ts'
 import { type CountBox, type CountDraft, countParts, packKeyOf } from './counted-packs.ts'
 import './count-boxes.css'
 
@@ -48,7 +49,7 @@ export const CountBoxes = (props: CountBoxesProps) => {
 
   return (
     <div className="counted-boxes">
-      <div ref={row} className="count-boxes" data-assumes={props.assumed || undefined}>
+      <div ref={row} className="count-boxes" {...marks({ assumes: props.assumed })}>
         {units.map(({ packLevel, label, baseUnits }, place) => {
           const key = packKeyOf(packLevel)
           return (

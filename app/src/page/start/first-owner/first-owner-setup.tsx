@@ -9,6 +9,7 @@ import { ErrorLine } from '../../kit/inputs/notice.tsx'
 import { PIN_MIN_DIGITS, pinDigits } from '../../kit/inputs/pin.ts'
 import { refuseForm } from '../../kit/inputs/sending.ts'
 import { useForm } from '../../kit/inputs/use-form.ts'
+import { marks } from '../../kit/keys/marks.ts'
 import { OwnerVerify } from './owner-verify.tsx'
 
 interface FirstOwnerSetupProps {
@@ -59,7 +60,7 @@ export const FirstOwnerSetup = ({ owner, onSignedIn }: FirstOwnerSetupProps) => 
     onChange: (text: string) => form.change({ [name]: pinDigits(text) }),
   })
   return (
-    <main className="centred" data-never-scanned>
+    <main className="centred" {...marks({ neverScanned: true })}>
       <form className="card" ref={form.formRef} noValidate onSubmit={submit}>
         <h1>{owner ? t('setup.ownerPinTitle') : t('setup.title')}</h1>
         <p className="intro">{owner ? t('setup.ownerPinIntro', { name: owner.name }) : t('setup.intro')}</p>

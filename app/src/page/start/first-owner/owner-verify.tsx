@@ -7,6 +7,7 @@ import { focusFirstEmpty } from '../../kit/inputs/focus.ts'
 import { HelpLine } from '../../kit/inputs/help-line.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../kit/inputs/notice.tsx'
+import { marks } from '../../kit/keys/marks.ts'
 
 /** What the form says when the check of the Owner failed. Every other failure is "Something went wrong". */
 const FAILURE_KEYS: Partial<Record<SetupFailure['code'], PlainMessageKey>> = {
@@ -58,7 +59,7 @@ export const OwnerVerify = ({
   }
 
   return (
-    <main className="centred" data-never-scanned>
+    <main className="centred" {...marks({ neverScanned: true })}>
       <form className="card" ref={form} noValidate onSubmit={event => void submit(event)}>
         <h1>{t('setup.ownerSignInTitle')}</h1>
         <p className="intro">{intro}</p>

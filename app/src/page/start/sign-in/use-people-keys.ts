@@ -1,6 +1,6 @@
 /** The keys of the names on the sign-in screen: the first letters of a name or the arrows find it, and Enter picks it. */
 import { type RefObject, useEffect, useRef } from 'react'
-import { typedAt } from '../../kit/keys/replay.ts'
+import { typedAt } from '../../kit/keys/presses.ts'
 import { isWritten } from '../../kit/keys/text-fields.ts'
 import { NO_NAME_TYPED, nameWith } from '../../kit/keys/typed-name.ts'
 import { useWindowKeys } from '../../kit/keys/use-window-keys.ts'

@@ -8,6 +8,7 @@ import type {
 } from '../../../shared/device-setup.ts'
 import { t } from '../../../shared/texts/index.ts'
 import { HelpLine } from '../../kit/inputs/help-line.tsx'
+import { marks } from '../../kit/keys/marks.ts'
 import { ViewSwitch } from '../../kit/lists/view-switch.tsx'
 import { AddPharmacyForm } from './add-pharmacy-form.tsx'
 import { BrandSide } from './brand-side.tsx'
@@ -109,7 +110,7 @@ export const WelcomeScreen = ({ codes, wasPc, ...begun }: WelcomeScreenProps) =>
   const panel = panelNow()
   const topic = adding || added ? 'addPharmacy' : 'welcome'
   return (
-    <main className="welcome" data-never-scanned>
+    <main className="welcome" {...marks({ neverScanned: true })}>
       <BrandSide topic={pairing ? 'pairing' : topic} />
       {/* With a key for each panel the section is drawn anew, and begins at its top. */}
       <section key={panel.key} className="welcome-panel" aria-label={t('welcome.panelLabel')}>

@@ -1,6 +1,7 @@
 import { t } from '../../../../shared/texts/index.ts'
 import { labelOf } from '../../../kit/formats/labels.ts'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { marks } from '../../../kit/keys/marks.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import { type Oversight, whenText } from '../oversight.ts'
 import { CloseMomoReferences } from './close-momo-references.tsx'
@@ -72,7 +73,7 @@ export const ExceptionDetail = ({
           />
         )}
       </div>
-      <footer className="side-foot" data-decides-rows>
+      <footer className="side-foot" {...marks({ decidesRows: true })}>
         {problem && <ErrorLine>{problem}</ErrorLine>}
         {seen ? (
           <p>{seenText(seen)}</p>

@@ -11,6 +11,7 @@ import { t } from '../../../../shared/texts/index.ts'
 import { type AnswerOf, errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
+import { marked } from '../../../kit/keys/marks.ts'
 import { FilterChips, FilterDays, FilterSelect, FilterSort } from '../../../kit/lists/filters.tsx'
 import { useGrowingList } from '../../../kit/lists/growing-list.ts'
 import { List } from '../../../kit/lists/list.tsx'
@@ -77,7 +78,7 @@ export const ExceptionsScreen = ({ session, counts, onGoTo, onChanged }: ScreenP
   })
 
   const focusRow = (entryId: string) => {
-    const row = document.querySelector<HTMLElement>(`.exceptions-list [data-row="${CSS.escape(entryId)}"]`)
+    const row = document.querySelector<HTMLElement>(`.exceptions-list ${marked('row', entryId)}`)
     row?.focus()
   }
 

@@ -8,6 +8,7 @@ import { focusSearch } from '../../../kit/inputs/focus.ts'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { useForm } from '../../../kit/inputs/use-form.ts'
+import { marks } from '../../../kit/keys/marks.ts'
 import { ReadPlace } from '../../../kit/reads/read-place.tsx'
 import { remembers, useScreenMemory } from '../../../kit/reads/screen-memory.ts'
 import { groupCountText } from '../../../words/product-groups.ts'
@@ -205,7 +206,7 @@ const MoveButton = ({ label, icon, off, onPress }: MoveButtonProps) => (
     aria-label={label}
     title={label}
     aria-disabled={off}
-    data-moves-row
+    {...marks({ movesRow: true })}
     onClick={({ currentTarget }) => {
       if (!off) flushSync(onPress)
       currentTarget.focus()

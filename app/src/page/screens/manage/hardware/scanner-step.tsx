@@ -2,7 +2,8 @@ import { type KeyboardEvent, useEffect, useState } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { Field } from '../../../kit/inputs/field.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
-import { typedAt } from '../../../kit/keys/replay.ts'
+import { marks } from '../../../kit/keys/marks.ts'
+import { typedAt } from '../../../kit/keys/presses.ts'
 import { isWritten } from '../../../kit/keys/text-fields.ts'
 import { HardwareStep, StepNotice } from './hardware-step.tsx'
 import {
@@ -73,7 +74,7 @@ const ScanBox = ({ check, onCheck }: ScanBoxProps) => {
         label={t('hardware.scanAnyPack')}
         placeholder={t('hardware.scanPlaceholder')}
         autoFocus
-        data-takes-scans
+        {...marks({ takesScans: true })}
         value={text}
         onChange={onText}
         onKeyDown={onKey}

@@ -11,6 +11,7 @@ import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { refuseForm } from '../../../kit/inputs/sending.ts'
 import { useForm } from '../../../kit/inputs/use-form.ts'
+import { marks } from '../../../kit/keys/marks.ts'
 import { useRead } from '../../../kit/reads/use-read.ts'
 import { pcDisplayName } from '../../../words/pcs.ts'
 
@@ -124,7 +125,7 @@ export const RetirePcDrawer = ({ pc, onDone, onCancel }: RetirePcDrawerProps) =>
         </p>
       </header>
       {!draining && (
-        <div className="dialog-fields pcs-retire-fields" ref={form.formRef} data-never-scanned>
+        <div className="dialog-fields pcs-retire-fields" ref={form.formRef} {...marks({ neverScanned: true })}>
           <ChoicesField
             label={t('pcs.reportReason')}
             value={reason}

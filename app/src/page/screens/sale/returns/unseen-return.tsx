@@ -10,6 +10,7 @@ import { Field } from '../../../kit/inputs/field.tsx'
 import { FindBox } from '../../../kit/inputs/find-box.tsx'
 import { KeyCap } from '../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { marks } from '../../../kit/keys/marks.ts'
 import { useRefusedScan } from '../../../kit/keys/use-refused-scan.ts'
 import type { Session } from '../../session.ts'
 import type { ReturnDone } from './return-approvals.tsx'
@@ -88,7 +89,7 @@ export const UnseenReturn = ({ tillOpen, session, onReturned, onCancel, ...given
           </button>
           <p className="help whole-line">{t('unseenReturn.lead')}</p>
         </header>
-        <div className="side-body return-body" data-steps="form">
+        <div className="side-body return-body" {...marks({ steps: 'form' })}>
           {!tillOpen && <TillClosed />}
           <div className="unseen-fields">
             <Field

@@ -146,7 +146,7 @@ export const useSaleInProgress = ({ now, onChange }: KeptSale): boolean =>
  * 1. A step hears its own keys by `useWindowKeys`, while it is the one that takes typing; a dialog silences all under
  *    it. A step that takes a key prevents its default, also when the key does nothing now: F5 would load the page anew.
  * 2. A step asks the writer by `keysWait`. Keys typed meanwhile wait until the answer is drawn.
- * 3. Only the search and a line's quantity take scans: they say so with `data-takes-scans`.
+ * 3. Only the search and a line's quantity take scans: they say so by `marks`.
  */
 export interface Sale extends SaleState {
   session: Session

@@ -5,6 +5,7 @@ import { useToday } from '../../../kit/formats/clock.ts'
 import { CURRENCY, TIME_ZONE } from '../../../kit/formats/country.ts'
 import { parseMoney, typedMoney } from '../../../kit/formats/money.ts'
 import { useDateField } from '../../../kit/inputs/date-field.tsx'
+import { marks } from '../../../kit/keys/marks.ts'
 import { baseUnitsText } from '../counted-packs.ts'
 import { PackLevelCell, RemoveCell } from '../typed-line.tsx'
 import { baseUnitsOf, boxOfLine, type DeliveryDraftLine, type LineField } from './delivery-form.ts'
@@ -23,7 +24,7 @@ interface DeliveryLinesProps {
 export const DeliveryLines = ({ lines, newest, wrongBox, onChange, onLeave }: DeliveryLinesProps) => {
   if (lines.length === 0) return <p className="empty-place delivery-none">{t('delivery.empty')}</p>
   return (
-    <div className="rows" data-scans-go-on>
+    <div className="rows" {...marks({ scansGoOn: true })}>
       <table className="table typed-in delivery-lines" aria-label={t('delivery.title')}>
         <thead>
           <tr>
@@ -41,7 +42,7 @@ export const DeliveryLines = ({ lines, newest, wrongBox, onChange, onLeave }: De
             <td />
           </tr>
         </thead>
-        <tbody data-steps="lines">
+        <tbody {...marks({ steps: 'lines' })}>
           {lines.map((line, place) => (
             <DeliveryLine
               key={line.key}

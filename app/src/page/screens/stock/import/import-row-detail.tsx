@@ -14,6 +14,7 @@ import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { ConfirmDrawer } from '../../../kit/inputs/dialogs.tsx'
 import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
+import { marks } from '../../../kit/keys/marks.ts'
 import { ChipGroup } from '../../../kit/lists/chips.tsx'
 import { type Candidate, chosenCandidate, factsText, faultText, rowName, rowTag, warningText } from './import-words.ts'
 
@@ -38,7 +39,7 @@ export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRo
       aria-label={t('import.rowTitle', { row: formatCount(row.row) })}
       // Without any button in it, it takes the focus itself, so that it can be scrolled by keyboard.
       tabIndex={done || !isImportable(row) ? 0 : undefined}
-      data-decides-rows
+      {...marks({ decidesRows: true })}
     >
       <header className="import-row-head">
         <p>

@@ -6,6 +6,7 @@ import { formatCount, formatDayAt, formatTime } from '../../../kit/formats/days.
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { refuseForm } from '../../../kit/inputs/sending.ts'
+import { marks } from '../../../kit/keys/marks.ts'
 import { FilterSort } from '../../../kit/lists/filters.tsx'
 import { useListFilter } from '../../../kit/lists/list-filter.ts'
 import { usePagedList } from '../../../kit/lists/paged-list.ts'
@@ -81,7 +82,7 @@ export const PricesToReviewScreen = ({ onChanged }: ScreenProps) => {
         ]}
       />
       {list.rows.length > 1 && (
-        <p data-decides-rows>
+        <p {...marks({ decidesRows: true })}>
           <button type="button" className="button" aria-disabled={deeds.busy} onClick={() => markReviewed(list.rows)}>
             {t('prices.okayAll')}
           </button>

@@ -4,6 +4,7 @@ import { formatCount } from '../../../../kit/formats/days.ts'
 import { LocalMoney } from '../../../../kit/formats/local-money.tsx'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
+import { marks } from '../../../../kit/keys/marks.ts'
 import type { newPaymentDraft } from '../payment/payment-draft.ts'
 import type { Sale } from '../sale-state.ts'
 import { type Basket, lineKey, oversoldItems, setLineBatch, stepLineQuantity } from './basket.ts'
@@ -103,8 +104,7 @@ const Lines = ({ sale, edit, onEdit, onEdited, choosing, onChoose, onChangePrice
                   autoFocus
                   inputMode="numeric"
                   autoComplete="off"
-                  data-takes-scans
-                  data-steps="sale"
+                  {...marks({ takesScans: true, steps: 'sale' })}
                   aria-label={t('basket.quantityInput', { packLevel, name })}
                   value={edit.text}
                   onFocus={event => event.target.select()}

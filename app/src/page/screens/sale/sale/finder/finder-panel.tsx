@@ -3,6 +3,7 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
+import { marks } from '../../../../kit/keys/marks.ts'
 import { ListMore } from '../../../../kit/lists/list-foot.tsx'
 import { groupCountText } from '../../../../words/product-groups.ts'
 import { tilesTitle } from '../../../../words/tiles.ts'
@@ -46,8 +47,7 @@ export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups
             placeholder={t('search.placeholder')}
             autoComplete="off"
             spellCheck={false}
-            data-takes-scans
-            data-steps="sale"
+            {...marks({ takesScans: true, steps: 'sale' })}
             value={finder.text}
             onChange={event => finder.type(event.target.value)}
           />
@@ -67,7 +67,7 @@ export const FinderPanel = ({ sale, finder, tiles, search, onPickGroup, onGroups
       <GroupPills tiles={tiles} onPick={onPickGroup} onMenu={onGroups} active={sale.stage.kind !== 'paying'} />
       <FinderStatus finder={finder} tiles={tiles} searching={searching} session={sale.session} onGoTo={onGoTo} />
       {searching ? (
-        <div className="matches" aria-busy={!landed} data-covers>
+        <div className="matches" aria-busy={!landed} {...marks({ covers: true })}>
           {matches.map((product, place) => (
             <MatchRow
               key={product.productId}

@@ -5,7 +5,7 @@ import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
-import { scannedText } from '../../../../kit/keys/scans.ts'
+import { scannedText } from '../../../../kit/keys/rules/scans.ts'
 import { useMatches } from '../../../../kit/reads/use-matches.ts'
 import { type SizeClash, sizeClashText } from '../../../size-clash.tsx'
 import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'

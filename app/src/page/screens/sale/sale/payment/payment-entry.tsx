@@ -7,6 +7,7 @@ import { formatLocalMoney } from '../../../../kit/formats/money.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { intoSight } from '../../../../kit/inputs/into-sight.ts'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
+import { marks } from '../../../../kit/keys/marks.ts'
 import { ReadFailed } from '../../../../kit/reads/read-place.tsx'
 import type { StepProps } from '../step-props.ts'
 import { type CreditAccount, creditAfter } from './payment-decision.ts'
@@ -31,7 +32,7 @@ interface AmountBoxProps {
 }
 
 const AmountBox = ({ label, placeholder, box, value, readOnly, steps, onFocus, onChange }: AmountBoxProps) => (
-  <label className="labelled" data-steps={steps}>
+  <label className="labelled" {...marks({ steps })}>
     {label}
     <span className="amount">
       {CURRENCY.code}
@@ -145,7 +146,7 @@ export const CreditEntry = ({ payment, box }: EntryProps) => {
         className="field"
         autoComplete="off"
         spellCheck={false}
-        data-picks-by-digit
+        {...marks({ picksByDigit: true })}
         aria-label={t('credit.find')}
         placeholder={t('credit.findPlaceholder')}
         value={draft.accountText}
@@ -159,7 +160,7 @@ export const CreditEntry = ({ payment, box }: EntryProps) => {
             className="rows"
             role="group"
             aria-label={t('credit.question', { amount: formatLocalMoney(due) })}
-            data-offer={accounts.unnamed ? '' : undefined}
+            {...marks({ offer: Boolean(accounts.unnamed) })}
           >
             {rows.map((account, place) => (
               <button
@@ -220,7 +221,7 @@ const AccountsFoot = ({ accounts, busy }: { accounts: CreditAccounts; busy: bool
     )
   }
   return (
-    <div key={text} className="list-foot" data-offer={text || undefined}>
+    <div key={text} className="list-foot" {...marks({ offer: text !== '' })}>
       <p>{text === '' ? t('credit.none') : t('credit.noMatches', { text })}</p>
       {text !== '' && (
         <button type="button" className="button" disabled={busy || adding} onClick={add}>

@@ -6,6 +6,7 @@ import { keepFocusInBox } from '../../../../kit/inputs/focus.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
+import { marks } from '../../../../kit/keys/marks.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { RxSummaryLine } from '../prescription/rx-summary-line.tsx'
 import { type StepProps, stepClass, useTypedOver } from '../step-props.ts'
@@ -64,10 +65,10 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the focus in the box that takes typing */}
-      <div className={stepClass(inline, active)} data-warns={error} onMouseDown={keepFocusInBox}>
+      <div className={stepClass(inline, active)} {...marks({ warns: error })} onMouseDown={keepFocusInBox}>
         <PaymentHead payment={payment} inline={inline} />
         <div className="sides">
-          <section className="side-ground pay-entry" data-steps={steps()}>
+          <section className="side-ground pay-entry" {...marks({ steps: steps() })}>
             {active && <RxSummaryLine rx={sale.rx} needs={sale.needs} />}
             <Entry payment={payment} box={box} />
             <ErrorLine>{error}</ErrorLine>

@@ -3,6 +3,7 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { keepFocusInBox } from '../../../../kit/inputs/focus.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
+import { marks } from '../../../../kit/keys/marks.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { type StepProps, stepClass, useTypedOver } from '../step-props.ts'
 import { RxFields } from './rx-fields.tsx'
@@ -44,7 +45,7 @@ export const PrescriptionStep = ({ sale, inline, box }: StepProps) => {
         </button>
       </header>
       <div className="sides">
-        <section className="side-ground rx-entry" data-steps="prescription">
+        <section className="side-ground rx-entry" {...marks({ steps: 'prescription' })}>
           {rx.box === 'pin' ? (
             <RxPharmacistPin prescription={prescription} box={box} error={error} />
           ) : (

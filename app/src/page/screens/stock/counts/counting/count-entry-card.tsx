@@ -2,6 +2,7 @@ import { t } from '../../../../../shared/texts/index.ts'
 import { nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
+import { marks } from '../../../../kit/keys/marks.ts'
 import type { ScreenProps } from '../../../screen-props.ts'
 import { CountBoxes } from '../../count-boxes.tsx'
 import { countBoxesOf, partsText } from '../../counted-packs.ts'
@@ -48,7 +49,7 @@ export const CountEntryCard = ({ counting, started, onLink, ...screen }: CountEn
 
   const { item, before } = entry
   return (
-    <div className="card counting-card" data-scans-go-on>
+    <div className="card counting-card" {...marks({ scansGoOn: true })}>
       {said}
       <header>
         <div>

@@ -12,6 +12,7 @@ import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { KeyCap } from '../../../../kit/inputs/key-cap.tsx'
 import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
 import { refuseForm, useSending } from '../../../../kit/inputs/sending.ts'
+import { marks } from '../../../../kit/keys/marks.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { CountBoxes } from '../../count-boxes.tsx'
 import { baseUnitsText, countBoxesOf } from '../../counted-packs.ts'
@@ -134,7 +135,7 @@ export const OpeningEntry = (props: OpeningEntryProps) => {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its boxes are what has the focus */}
       <div
         className="side-body opening-entry"
-        data-scans-go-on={isUntouched(form) || undefined}
+        {...marks({ scansGoOn: isUntouched(form) })}
         ref={formRef}
         onFocus={onFocus}
       >

@@ -10,6 +10,7 @@ import { FindBox } from '../../../../kit/inputs/find-box.tsx'
 import { Icon } from '../../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../../kit/inputs/notice.tsx'
 import { refuseForm, useSending } from '../../../../kit/inputs/sending.ts'
+import { marks } from '../../../../kit/keys/marks.ts'
 import { useRefusedScan } from '../../../../kit/keys/use-refused-scan.ts'
 import { useDraftAutosave } from '../../../../kit/reads/drafts.ts'
 import type { Session } from '../../../session.ts'
@@ -144,7 +145,7 @@ export const PurchaseOrderForm = ({ open, session, onMade, onLeave }: PurchaseOr
           />
         </header>
         {pickedUp && <DraftStrip draft="purchaseOrder" onStartFresh={startAfresh} />}
-        <div className="list" data-steps="lines">
+        <div className="list" {...marks({ steps: 'lines' })}>
           {form.lines.length === 0 ? (
             <p className="empty-place order-none">{t('orderForm.empty')}</p>
           ) : (
@@ -220,7 +221,7 @@ const OrderLines = ({ lines, wrongBox, onChange, onLeave }: OrderLinesProps) => 
   const change = (line: PurchaseOrderDraftLine, changes: Partial<PurchaseOrderDraftLine>) =>
     onChange(lines.map(one => (one === line ? { ...one, ...changes } : one)))
   return (
-    <div className="rows" data-scans-go-on>
+    <div className="rows" {...marks({ scansGoOn: true })}>
       <table className="table typed-in order-lines" aria-label={t('orderForm.title')}>
         <thead>
           <tr>

@@ -1,18 +1,13 @@
 /**
  * A scanner types a barcode and then Enter, wherever the focus happens to be: into a PIN, into an amount, on the button that
- * signs out. So a scan counts only in a box with `data-takes-scans`. Any other box gets back the text that it had before, the
- * Enter presses nothing, and the screen says so. Whether it was a scan, `scan-keys.ts` knows at that Enter.
- *
- * A search with `data-takes-scans="anywhere"` also gets a scan that came while no box had the focus, or a box inside
- * `data-scans-go-on`, which stands where nothing was typed yet.
- *
- * In a form with `data-never-scanned` quick keys count as typed: they come from a password manager, or from afar.
+ * signs out. Whether it was a scan, `scan-keys.ts` knows at that Enter.
  */
+import { marked, markOf } from '../marks.ts'
+import { type Press, pressOf } from '../presses.ts'
+import { pressAgain } from '../replay.ts'
+import { isWritten, type TextField, takesTyping, typeText } from '../text-fields.ts'
 import { sayDropped } from './dropped.ts'
-import type { Press } from './presses.ts'
-import { pressAgain } from './replay.ts'
 import { beginsWithScan, isInScan, quickText, scanAtEnd, textOf } from './scan-keys.ts'
-import { isWritten, type TextField, takesTyping, typeText } from './text-fields.ts'
 
 /** A scanner's next key is there by then, also on a busy PC: until it is, a digit may be the first of a barcode. */
 export const NEXT_KEY_MS = 150
@@ -30,7 +25,7 @@ interface Written {
   box: Element | null
   /** What the box had in it before the key. */
   before: Content
-  /** It came inside `data-scans-go-on`. */
+  /** Nothing was typed there yet (`scansGoOn`). */
   goesOn: boolean
 }
 
@@ -50,15 +45,16 @@ const contentNow = (): Content => {
 /** What the box with the focus had in it when it got the focus: the first keys of a scan may have led there. */
 let whenEntered = NOTHING
 
-export const noteFocus = (): void => {
-  whenEntered = contentNow()
-}
+export const watchBoxes = (): void =>
+  window.addEventListener('focusin', () => {
+    whenEntered = contentNow()
+  })
 
 const noteWritten = (key: string, at: number): void => {
   const box = document.activeElement
   const last = written.at(-1)
   if (ended || (last?.box !== box && at > last!.at + SLOW_GAP_MS)) written = []
-  const goesOn = Boolean(box?.closest('[data-scans-go-on]'))
+  const goesOn = markOf(box, 'scansGoOn') !== undefined
   written = [...written.slice(-KEYS_KEPT), { key, at, box, before: contentNow(), goesOn }]
   ended = false
 }
@@ -97,7 +93,7 @@ export const withoutNumber = (keys: readonly Press[]): readonly Press[] => {
 
 /** Writes the scan into the search that takes scans anywhere. Answers whether there is one. */
 const leadToSearch = (scanned: string): boolean => {
-  const search = document.querySelector<TextField>('[data-takes-scans="anywhere"]')
+  const search = document.querySelector<TextField>(marked('takesScans', 'anywhere'))
   search?.focus()
   if (!search || document.activeElement !== search) return false
   search.select()
@@ -106,7 +102,7 @@ const leadToSearch = (scanned: string): boolean => {
 }
 
 const isForFigures = (box: TextField): boolean =>
-  /^(numeric|decimal)$/.test(box.inputMode) || box.matches('[data-picks-by-digit]')
+  /^(numeric|decimal)$/.test(box.inputMode) || markOf(box, 'picksByDigit') !== undefined
 
 const refuse = (event: KeyboardEvent, pause: number): boolean => {
   const box = document.activeElement
@@ -129,20 +125,24 @@ const refuse = (event: KeyboardEvent, pause: number): boolean => {
   return true
 }
 
-/** Called for every key. Answers whether it ends a scan in a box that takes none. */
-export const refuseScan = (event: KeyboardEvent, typedAt: number): boolean => {
-  const { key } = event
+/**
+ * A scan counts only in a box that takes scans. Any other box gets back the text that it had before, the Enter presses nothing,
+ * and the screen says so. Where no box had the focus, or nothing was typed yet, the scan goes on to the search that takes scans
+ * anywhere.
+ */
+export const isRefusedScan = (event: KeyboardEvent): boolean => {
+  const { key, at } = pressOf(event)
   const box = document.activeElement
-  if (isWritten(event)) noteWritten(key, typedAt)
+  if (isWritten(event)) noteWritten(key, at)
   if (key !== 'Enter' && key !== 'Tab') {
     // Not so Shift, nor the control characters between the parts of a code: they come in the middle of a scan.
     if (/^(Arrow\w+|Backspace|Delete|Escape|F\d+)$/.test(key)) ended = true
     return false
   }
   if (ended) written = []
-  const pause = typedAt - (written.at(-1)?.at ?? 0)
+  const pause = at - (written.at(-1)?.at ?? 0)
   ended = true
-  if (!box?.closest('[data-takes-scans]')) return !box?.closest('[data-never-scanned]') && refuse(event, pause)
+  if (markOf(box, 'takesScans') === undefined) return markOf(box, 'neverScanned') === undefined && refuse(event, pause)
   // The scanner ends with Tab. The focus stays, for the Enter that looks the product up.
   if (key === 'Tab' && pause <= SLOW_GAP_MS && /\d{8}$/.test(textOf(written))) {
     event.preventDefault()

@@ -5,8 +5,8 @@
  * browser took it: whatever was typed while the PC was busy seems to come at once. So the text decides wherever it can: a
  * barcode has a check digit, and a name, a date or a phone number is none.
  */
-import { barcodeAtEnd, isBarcode } from '../formats/barcode.ts'
-import type { Press } from './presses.ts'
+import { barcodeAtEnd, isBarcode } from '../../formats/barcode.ts'
+import type { Press } from '../presses.ts'
 
 /** A person never types so many keys, each so soon after the one before, unless the PC was busy meanwhile. */
 const SCAN_KEYS = 8

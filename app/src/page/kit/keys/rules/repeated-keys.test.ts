@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { counts, newPress, otherPressedSince } from './presses.ts'
+import { newPress, otherPressedSince } from '../presses.ts'
+import { counts } from './repeated-keys.ts'
 
 /** The presses, each with its moment in milliseconds and what it would do; "shown" is when that came up. */
 const PRESSES: [presses: string, shown: number, counts: boolean][] = [

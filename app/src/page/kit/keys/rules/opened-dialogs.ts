@@ -1,0 +1,43 @@
+import { markOf } from '../marks.ts'
+import { GOES_ON_MS, pressOf, READ_MS } from '../presses.ts'
+import { isWritten } from '../text-fields.ts'
+import { topmostDialog } from '../use-window-keys.ts'
+import { sayDropped } from './dropped.ts'
+
+/** The open dialog when the key that is down now was pressed. */
+let pressedIn: Element | null = null
+
+/** A key that opens or closes a dialog presses and writes nothing there. */
+export const hasChangedDialog = (): boolean => topmostDialog() !== pressedIn
+
+/** The dialog that the focus came to last, since when somebody can have seen it, and until when what they type is for below. */
+let entered = { dialog: null as Element | null, seenAt: 0, belowUntil: 0 }
+
+/**
+ * A dialog can come up that nobody has asked for (`unasked`), while people type on by heart. What they type before they can have
+ * seen it is for the screen below, and so is what follows without a pause. It is dropped, and the dialog says so.
+ */
+export const isForScreenBelow = (event: KeyboardEvent): boolean => {
+  const { key, at } = pressOf(event)
+  const unasked = markOf(topmostDialog(), 'unasked')
+  if (!unasked || !(isWritten(event) || /^(Enter|Tab|F\d+)$/.test(key))) return false
+  const isUnseen = at <= entered.seenAt && (unasked === 'line' || !isWritten(event))
+  if (!isUnseen && at > entered.belowUntil) {
+    entered.seenAt = 0 // the Enter behind it is for the dialog too
+    return false
+  }
+  entered.belowUntil = at + GOES_ON_MS
+  sayDropped('typed')
+  return true
+}
+
+export const watchDialogs = (): void => {
+  const notePressed = ({ isTrusted }: KeyboardEvent) => {
+    if (isTrusted) pressedIn = topmostDialog()
+  }
+  window.addEventListener('keydown', notePressed, true)
+  window.addEventListener('focusin', ({ timeStamp }) => {
+    const dialog = topmostDialog()
+    if (dialog !== entered.dialog) entered = { dialog, seenAt: timeStamp + READ_MS, belowUntil: 0 }
+  })
+}
