@@ -516,6 +516,17 @@ test('who knows the steps pays right after a PIN, however late the answer to it 
   expect(await sales()).toMatchObject([{ total: 200 }, { total: 200 }, { total: 200 }])
 })
 
+test('a mistyped name is missed before it is paid, however late the search says that it finds nothing', async () => {
+  const page = await openSale(async (request, answer) => {
+    if (nameOf(request) === 'searchProducts') await new Promise(resolve => setTimeout(resolve, 2000))
+    return answer
+  })
+  await scan(page, barcodeOf('Paracetamol'))
+  await scan(page, 'parcetmol', ['Enter', 'F1', '5', '0', 'Enter'], 100)
+  await page.getByRole('alert').filter({ hasText: 'Not added to the basket: “parcetmol”. Go back' }).waitFor()
+  expect(await sales()).toEqual([])
+})
+
 test('who may approve is read again when it could not be, and nobody is said to be missing', async () => {
   let fails = true
   const page = await openSale((request, answer) => {

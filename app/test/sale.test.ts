@@ -243,7 +243,7 @@ test('what a scanner misread, and what nobody lists, is said; a number alone sel
   await scan(page, '4006381333931')
   await scan(page, paracetamol)
   await expect.poll(lineTexts).toHaveLength(1)
-  await page.getByRole('alert').filter({ hasText: 'No product has barcode 4006381333931.' }).waitFor()
+  await page.getByRole('alert').filter({ hasText: 'Not added to the basket: “4006381333931”.' }).waitFor()
   await press(page, '500', 'Enter')
   await page.getByRole('alert').filter({ hasText: 'Nothing found for “500”' }).waitFor()
   await press(page, '2 xylometazoline', 'F9')

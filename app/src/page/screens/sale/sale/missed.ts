@@ -9,8 +9,6 @@ import type { Basket, PickedPack } from './basket/basket.ts'
 export interface Missed {
   /** The barcode or the name, as it was scanned or typed. */
   text: string
-  /** Why it isn't in the basket, where that is known. */
-  reason: string | null
   /** What it is, once the records have said so. */
   product: { name: string; stockItemId: string | undefined } | null
   at: number
@@ -40,10 +38,6 @@ export const withoutFound = (missed: readonly Missed[], { entered, gtin }: Picke
 
 /** Null when nothing is missing. */
 export const missedText = (missed: readonly Missed[]): string | null => {
-  const [first] = missed
-  if (!first) return null
-  if (first.reason && missed.length === 1) return first.reason
-  return t('search.notAdded', {
-    names: missed.map(({ text, product }) => product?.name ?? `“${text}”`).join(t('list.separator')),
-  })
+  const names = missed.map(({ text, product }) => product?.name ?? `“${text}”`)
+  return names.length === 0 ? null : t('search.notAdded', { names: names.join(t('list.separator')) })
 }

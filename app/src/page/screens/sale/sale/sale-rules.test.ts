@@ -102,7 +102,6 @@ test('what was missed is missing until it comes into the basket, or another cust
   const product = { name: 'Zinc 20mg', stockItemId: 'zinc' }
   const one = (text: string, known: Missed['product'] = null): Missed => ({
     text,
-    reason: null,
     product: known,
     at: 1000,
     told: false,

@@ -160,7 +160,7 @@ export interface Sale extends SaleState {
   /** Changes the paying stage; nothing once it is over. */
   changePaying: (change: (now: Paying) => Partial<Paying>) => void
   /** Notes what is `missed`. */
-  miss: (text: string, reason?: string) => void
+  miss: (text: string) => void
   /** Says at the payment what is missing. Answers false when nothing is, or when that has been said. */
   tellMissed: () => boolean
   /** Another line, or more of the one that is there. */

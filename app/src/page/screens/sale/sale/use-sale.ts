@@ -83,17 +83,18 @@ export const useSale = (
     if (!kept.now().stock.has(item.stockItemId)) void readStock(kept, item.stockItemId, pack.product.baseUnit)
   }
 
-  const miss: Sale['miss'] = (text, reason) => {
-    const one: Missed = { text, reason: reason ?? null, product: null, at: performance.now(), told: false }
+  const miss: Sale['miss'] = text => {
+    const one: Missed = { text, product: null, at: performance.now(), told: false }
     change(({ missed }) => ({ missed: [...missed.filter(({ text: before }) => before !== text), one] }))
     if (isBarcode(text)) void nameMissed(kept, text)
   }
 
   const tellMissed: Sale['tellMissed'] = () => {
     const { missed } = kept.now()
-    if (missed.every(({ told }) => told)) return false
+    const said = missedText(missed)
+    if (said === null || missed.every(({ told }) => told)) return false
     change(() => ({ missed: missed.map(one => ({ ...one, told: true })) }))
-    changePaying(() => ({ error: t('pay.missed', { said: missedText(missed) ?? '' }) }))
+    changePaying(() => ({ error: t('pay.missed', { said }) }))
     return true
   }
 

@@ -75,7 +75,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     if (scan) finder.lookUp(scan.gtin, 1, next)
     else if (quantity !== null || typed === '') next()
     else if (scanned === null) finder.say(t('number.range', { min: 0, max: 9999 }))
-    else sale.miss(typed, t('scan.misread'))
+    else finder.miss(typed, t('scan.misread'))
   }
 
   /** Closes the quantity box or the batches that are open on a line, before anything else begins. */

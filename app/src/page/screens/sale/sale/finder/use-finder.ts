@@ -5,6 +5,7 @@ import { errorCodeOf, writerClient } from '../../../../kit/clients/writer-client
 import { formatCount } from '../../../../kit/formats/days.ts'
 import { errorMessage, nameAndStrength } from '../../../../kit/formats/labels.ts'
 import { isCountAlone } from '../../../../kit/inputs/typed-scan.ts'
+import { pressNow } from '../../../../kit/keys/presses.ts'
 import { scannedText } from '../../../../kit/keys/rules/scans.ts'
 import { useMatches } from '../../../../kit/reads/use-matches.ts'
 import { type SizeClash, sizeClashText } from '../../../size-clash.tsx'
@@ -54,8 +55,8 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
   }
 
   const miss = (asked: string, reason: string) => {
-    sale.miss(asked, reason)
-    finish()
+    sale.miss(asked)
+    finish(reason)
   }
 
   /** Answers whether it is in the basket now. */
@@ -140,13 +141,13 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     else {
       // Most likely the money that was handed over. It must not become the count of what is scanned or pressed next.
       if (/^[\d.,]*$/.test(text)) setText('')
-      else if (performance.now() < typedAt.current + BY_HEART_MS) sale.miss(text)
+      // The time of the press, which may have waited for the matches.
+      else if (pressNow('click').at < typedAt.current + BY_HEART_MS) sale.miss(text)
       sale.startPaying(draft)
     }
   }
 
   const asked = landed && !found.failed ? askedCandidate(input, matches, marked) : null
-  const said = notice ?? (text === '' && noted === null ? missedText(sale.missed) : null)
 
   /** Notes that a customer asked for a product that the pharmacy doesn't stock. */
   const noteAsked = () => {
@@ -173,16 +174,17 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     marked,
     mark: found.mark,
     step: found.step,
-    notice: said,
+    notice: notice ?? (text === '' && noted === null ? missedText(sale.missed) : null),
     say,
     /** While the notice speaks of it. */
-    clash: clash && said === sizeClashText(clash) ? clash : null,
+    clash: clash && notice === sizeClashText(clash) ? clash : null,
     noted,
     asked,
     noteAsked,
     pick,
     tap,
     lookUp,
+    miss,
     submit,
     startPaying,
     clear: () => finish(),
