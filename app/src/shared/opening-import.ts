@@ -103,19 +103,21 @@ type Matched = Pick<ImportRowView, 'match' | 'choice'>
 export const isImportable = ({ match: { status } }: Pick<ImportRowView, 'match'>): boolean =>
   status === 'matched' || status === 'unsure' || status === 'new'
 
+export type Candidate = OpeningImportMatch['candidates'][number]
+
+/** The product that was chosen for the row. */
+export const chosenCandidate = ({ match, choice }: Matched): Candidate | null =>
+  match.candidates.find(({ productId }) => choice?.kind === 'product' && productId === choice.productId) ?? null
+
 /** The pack in which the row's quantity is counted; null when no product is chosen, or its pack isn't known yet. */
-export const chosenPack = ({ match, choice }: Matched): string | null => {
-  if (choice?.kind !== 'product') return null
-  const candidate = match.candidates.find(({ productId }) => productId === choice.productId)
-  return choice.packLevel ?? candidate?.packLevel ?? null
-}
+export const chosenPack = (row: Matched): string | null =>
+  row.choice?.kind === 'product' ? (row.choice.packLevel ?? chosenCandidate(row)?.packLevel ?? null) : null
 
 /** Whether the row counts single units of a product that is sold in packs alone. Its price and cost are then no pack's. */
 export const countsLoose = (row: Matched): boolean => {
-  const { match, choice } = row
-  if (choice?.kind !== 'product') return false
-  const candidate = match.candidates.find(({ productId }) => productId === choice.productId)
-  return candidate !== undefined && chosenPack(row) === looseUnit(candidate)
+  const candidate = chosenCandidate(row)
+  const loose = candidate && looseUnit(candidate)
+  return loose !== null && chosenPack(row) === loose
 }
 
 /** Whether a person has to decide about the row before the import. */

@@ -2,6 +2,7 @@
 import { DomainError, type ImportOutcome, type OpeningImportMatch, type WorkbookRow } from '@corvessa/domain-core'
 import { cellText, lacksPackSizes, looseUnit, newPackName, rowNameKey, standardWord } from '@corvessa/domain-core/rules'
 import {
+  chosenCandidate,
   chosenPack,
   countsLoose,
   IMPORT_FILTERS,
@@ -43,8 +44,7 @@ export const goesIn = (row: ReviewRow): boolean => isWanted(row) && (row.fault =
 export const productKey = ({ row, choice }: ReviewRow): string =>
   choice?.kind === 'product' ? `product ${choice.productId}` : `new ${rowNameKey(row.name)}`
 
-const isSoldHere = (row: ReviewRow): boolean =>
-  row.choice?.kind === 'product' && candidateOf(row, row.choice.productId)?.stocked === true
+const isSoldHere = (row: ReviewRow): boolean => chosenCandidate(row)?.stocked === true
 
 /** Sets the `fault` of each row. It depends on all rows of the same product. */
 export const findFaults = (rows: readonly ReviewRow[]): void => {

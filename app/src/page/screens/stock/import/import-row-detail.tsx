@@ -1,6 +1,8 @@
 import { countedUnit, looseUnit } from '@corvessa/domain-core/rules'
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import {
+  type Candidate,
+  chosenCandidate,
   chosenPack,
   countsLoose,
   type ImportChoice,
@@ -16,7 +18,7 @@ import { Icon } from '../../../kit/inputs/icon.tsx'
 import { ErrorLine } from '../../../kit/inputs/notice.tsx'
 import { marks } from '../../../kit/keys/marks.ts'
 import { ChipGroup } from '../../../kit/lists/chips.tsx'
-import { type Candidate, chosenCandidate, factsText, faultText, rowName, rowTag, warningText } from './import-words.ts'
+import { factsText, faultText, rowName, rowTag, warningText } from './import-words.ts'
 
 interface ImportRowDetailProps {
   row: ImportRowView

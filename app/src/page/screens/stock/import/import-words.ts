@@ -1,19 +1,14 @@
 /** Rows of a workbook, and their problems, in words. */
 import { countedUnit, newPackName } from '@corvessa/domain-core/rules'
-import { type ImportRowView, isImportable, isUnconfirmed } from '../../../../shared/opening-import.ts'
+import { chosenCandidate, type ImportRowView, isImportable, isUnconfirmed } from '../../../../shared/opening-import.ts'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount, formatDay, formatMonth } from '../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
 
 type Match = ImportRowView['match']
-export type Candidate = Match['candidates'][number]
 
 export const rowName = ({ cells }: ImportRowView): string => cells.name ?? t('import.noName')
-
-/** The product that was chosen for the row. */
-export const chosenCandidate = ({ match, choice }: ImportRowView): Candidate | null =>
-  match.candidates.find(({ productId }) => choice?.kind === 'product' && productId === choice.productId) ?? null
 
 /** The state of the row. All rows that still wait for a person have the same text. */
 const statusOf = (row: ImportRowView) => {
