@@ -39,7 +39,7 @@ test.each(PRESSES)('of %s, with the last shown at %i ms, the last counts: %s', (
     return { press: newPress(key, begun + Number(at)), meaning }
   })
   const counted = typed.map(({ press, meaning = '' }) =>
-    counts(press, meaning.startsWith('step') ? meaning : [meaning], begun + shown),
+    counts(press, meaning.startsWith('step') ? meaning : { text: meaning }, begun + shown),
   )
   expect(counted.at(-1)).toBe(last)
 })

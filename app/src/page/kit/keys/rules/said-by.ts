@@ -1,14 +1,20 @@
 import { markOf } from '../marks.ts'
 
 /** A button, box or dialog, and what a person can read there before they press it. */
-export type Said = readonly unknown[]
+export interface Said {
+  place?: Element | null | undefined
+  /** Of a button. One with an icon alone, such as the cross of a line, says its label. */
+  text: string | false
+  isOn?: string | null | undefined
+  warns?: string | undefined
+}
 
-export const saidBy = (place: Element | null | undefined): Said => [
+export const saidBy = (place: Element | null | undefined): Said => ({
   place,
-  // One with an icon alone, such as the cross of a line, says its label.
-  place instanceof HTMLButtonElement && `${place.ariaLabel} ${place.textContent}`,
-  place?.ariaPressed,
-  markOf(place, 'warns'),
-]
+  text: place instanceof HTMLButtonElement && `${place.ariaLabel} ${place.textContent}`,
+  isOn: place?.ariaPressed,
+  warns: markOf(place, 'warns'),
+})
 
-export const isSame = (one: Said, other: Said): boolean => one.every((part, at) => part === other[at])
+export const isSame = (one: Said, other: Said): boolean =>
+  one.place === other.place && one.text === other.text && one.isOn === other.isOn && one.warns === other.warns

@@ -7,24 +7,29 @@ const SAME_PLACE = { px: 3, ms: 1000 }
 const SAME_PLACE_BY_FINGER = { px: 20, ms: 500 }
 
 /** The last click that counted, and the element that had the focus then. */
-let clicked = { at: 0, x: 0, y: 0, said: [] as Said, focused: null as Element | null }
+let clicked = { at: 0, x: 0, y: 0, said: { text: '' } as Said, focused: null as Element | null }
 
 const saidAt = (x: number, y: number): Said => saidBy(document.elementFromPoint(x, y)?.closest('button, dialog'))
 
+/** Whether it comes soon after the last click, in the same place, and no key was pressed in between. */
+const staysInPlace = ({ clientX: x, clientY: y, pointerType }: PointerEvent, at: number): boolean => {
+  const { px, ms } = pointerType === 'touch' ? SAME_PLACE_BY_FINGER : SAME_PLACE
+  return Math.hypot(x - clicked.x, y - clicked.y) < px && at <= clicked.at + ms && !otherPressedSince(clicked.at)
+}
+
 /**
- * The second click of a double click, or a third, presses nothing that has changed since the first. Nor does a click soon after
- * one on a button, in the same place, press a button with another text, unless a key was pressed in between.
+ * The second click of a double click, or a third, presses nothing that has changed since the first. Nor does a click that
+ * stays in the place of one on a button press a button with another text.
  */
 export const isSecondClick = (event: PointerEvent): boolean => {
-  const { detail, clientX: x, clientY: y, pointerType } = event
-  if (detail === 0) return false // a key has pressed the button
+  // The browser counts the clicks of a double click.
+  const { detail: count, clientX: x, clientY: y } = event
+  if (count === 0) return false // a key has pressed the button
   const { at } = pressOf(event)
-  const { px, ms } = pointerType === 'touch' ? SAME_PLACE_BY_FINGER : SAME_PLACE
-  const stays = Math.hypot(x - clicked.x, y - clicked.y) < px && at <= clicked.at + ms && !otherPressedSince(clicked.at)
-  // On a touch screen, a quick tap on the next button is a second click too.
+  // What counts is the place of the first click: on a touch screen, a quick tap on the next button is a second click too.
   const said = saidAt(clicked.x, clicked.y)
-  const pressedButton = clicked.said[0] instanceof HTMLButtonElement
-  const changed = detail > 1 ? !isSame(said, clicked.said) : stays && pressedButton && said[1] !== clicked.said[1]
+  const hasOtherText = clicked.said.place instanceof HTMLButtonElement && said.text !== clicked.said.text
+  const changed = count > 1 ? !isSame(said, clicked.said) : hasOtherText && staysInPlace(event, at)
   if (!changed) clicked = { at, x, y, said: saidAt(x, y), focused: document.activeElement }
   return changed
 }
