@@ -4,17 +4,20 @@ import { openBrowser, pageAddress, showPage } from '@corvessa/testing/counter-pa
 import { openKeyboard } from '@corvessa/testing/keyboard'
 import type { Browser, Page } from 'playwright-core'
 import { build } from 'vite'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { holdDown, scan } from '../../../../test/counter.ts'
 
-/** A button says its text, and then does what its attributes say. Enter in a box says what stands there. */
+/** A button says its text, and Enter in a box what stands there. Both then do what their attributes say. */
 const PAGE = `<!doctype html>
 <meta name="viewport" content="width=device-width">
 <style>body { margin: 0 } button { width: 120px; height: 44px; margin: 0 } li { display: flex }</style>
 <main></main>
 <script type="module">
   import { openDoor } from './door.js'
+  import { addPressHolder } from './waiting-parts.js'
   openDoor()
+  // A part that isn't ready for the key, or the "click", that it names.
+  addPressHolder(({ key = 'click', target }) => target.dataset.waits === key)
   globalThis.heard = []
   const doAll = {
     becomes: (text, button) => { button.textContent = text },
@@ -28,16 +31,18 @@ const PAGE = `<!doctype html>
       for (const name of names.slice(list.children.length)) list.insertAdjacentHTML('beforeend', '<li><button>' + name)
     },
   }
+  const say = (text, part) => {
+    heard.push(text)
+    for (const [what, value] of Object.entries(part.dataset)) doAll[what]?.(value, part)
+  }
   addEventListener('click', ({ target }) => {
     const button = target.closest('button')
-    if (!button) return
-    heard.push(button.textContent)
-    for (const [what, value] of Object.entries(button.dataset)) doAll[what]?.(value, button)
+    if (button) say(button.textContent, button)
   })
   // A box that is left may show a warning, and with it move what stands below.
   addEventListener('focusout', () => document.querySelector('ul')?.prepend(document.createElement('li')))
   addEventListener('keydown', ({ key, target }) => {
-    if (key === 'Enter' && target.matches('input')) heard.push(target.value || 'nothing')
+    if (key === 'Enter' && target.matches('input')) say(target.value || 'nothing', target)
   })
 </script>`
 
@@ -46,17 +51,21 @@ let page: Page
 /** Where each button stood at first. */
 let places: Map<string, DOMRect>
 
+const inFolder = (file: string): string => path.join(import.meta.dirname, file)
+
 beforeAll(async () => {
   const built = await build({
     configFile: false,
     logLevel: 'warn',
     define: { 'process.env.NODE_ENV': '"production"' },
-    build: { write: false, lib: { entry: path.join(import.meta.dirname, 'door.ts'), formats: ['es'] } },
+    build: { write: false, lib: { entry: ['door.ts', 'rules/waiting-parts.ts'].map(inFolder), formats: ['es'] } },
   })
-  const code = Array.isArray(built) ? built[0]?.output[0].code : undefined
-  if (!code) throw new Error('The door was not built.')
+  const files = Array.isArray(built) ? built.flatMap(({ output }) => output) : []
   browser = await openBrowser()
-  page = await showPage(browser, async file => (file.endsWith('.js') ? code : PAGE))
+  page = await showPage(browser, async name => {
+    const file = files.find(({ fileName }) => fileName === name)
+    return file?.type === 'chunk' ? file.code : PAGE
+  })
 })
 afterAll(() => browser?.close())
 
@@ -83,9 +92,14 @@ const amountIn = (dialog: string) =>
 
 /** Rows of which the first one, when it is pressed, leaves those named. */
 const rows = (names: string, left: string) =>
-  `<ul style="padding: 0">${[...names].map(name => `<li><button ${name === 'A' ? `data-leaves="${left}"` : ''}>${name}</button>`).join('')}</ul>`
+  `<ul style="padding: 0"><li><button data-leaves="${left}">${[...names].join('</button><li><button>')}</button></ul>`
 
-/** "Tab": a key. "20": typed digit by digit. "Enter×5": held down. "Save+20": by finger, so many pixels from the left (+) or right (-) edge. 500: a pause. */
+/**
+ * "Tab": a key. "20": typed digit by digit. "Enter×5": held down, so that it comes 5 times more.
+ * BARCODE: a scan, with its Enter.
+ * "Save+20": by finger where that button stood at first, so many pixels from its left (+) or right (-) edge.
+ * 500: a pause, on top of the 100 ms that lie between any two presses.
+ */
 type Presses = (string | number)[]
 
 const RULES: Record<string, [parts: string, presses: Presses, heard: string][]> = {
@@ -137,8 +151,12 @@ const RULES: Record<string, [parts: string, presses: Presses, heard: string][]> 
     ['<button aria-label="Take back 5" data-is-labelled="Take back 20">x</button>', ['x+20', 'x+20'], 'x'],
     // Somebody who has not moved has not seen that the button is another.
     [SAVE, ['Save+20', 300, 'Save+30'], 'Save'],
+    [SAVE, ['Save+20', 300, 'Save+45'], 'Save Open'],
     [SAVE, ['Save+20', 500, 'Save+30'], 'Save Open'],
     [SAVE, ['Save+20', 'Shift', 500, 'Save+20'], 'Save Open'],
+  ],
+  'a second click leaves the focus where the first has led it': [
+    [amountIn('dialog'), ['Ask+20', 'Ask+20', '5', 'Enter'], 'Ask 5'],
   ],
   'a press on a row does nothing just after that row has moved': [
     [rows('ABCD', 'AB'), ['A+20', 'B+20'], 'A B'],
@@ -156,11 +174,12 @@ const RULES: Record<string, [parts: string, presses: Presses, heard: string][]> 
     ['<button data-adds="<p data-offer>" aria-activedescendant="x">1</button>', ['Tab', 'Enter', 'Enter'], '1 1'],
   ],
   'a key that opens a dialog writes and presses nothing there': [
-    [
-      '<button data-opens="dialog">Ask</button><dialog><button autofocus>Yes</button></dialog>',
-      ['Tab', 'Enter'],
-      'Ask',
-    ],
+    ['<input data-opens="dialog"><dialog><button autofocus>Yes</button></dialog>', ['Tab', '5', 'Enter'], '5'],
+  ],
+  'a press waits for a part that is not ready': [
+    ['<input data-waits="1">', ['Tab', '12', 'Enter'], '2'],
+    ['<input data-waits="1">', ['Tab', '2', '1×4', 'Enter'], '2'],
+    ['<button data-waits="click">1</button><button>2</button>', ['1+20', '2+20'], '2'],
   ],
 }
 
@@ -199,12 +218,10 @@ const doPresses = async (presses: Presses): Promise<void> => {
   }
 }
 
-test.each(
-  Object.entries(RULES).flatMap(([rule, cases]) =>
-    cases.map(([parts, presses, heard]) => ({ rule, parts, presses, heard })),
-  ),
-)('$rule: $presses', async ({ parts, presses, heard }) => {
-  await show(parts)
-  await doPresses(presses)
-  expect(await page.evaluate('heard.join(" ")')).toBe(heard)
+describe.each(Object.entries(RULES))('%s', (_, cases) => {
+  test.each(cases)('%s, %j: "%s"', async (parts, presses, heard) => {
+    await show(parts)
+    await doPresses(presses)
+    expect(await page.evaluate('heard.join(" ")')).toBe(heard)
+  })
 })
