@@ -1,10 +1,12 @@
 /**
- * Every key and every click comes into the page here, before any other part of the page hears it: a press does what it meant when
- * it was made, or nothing.
+ * Every key and every click comes into the page here, before any other part of the page hears it: a press does what it
+ * meant when it was made, or nothing.
  *
- * The rules are asked in the order in which they stand here, and the first that answers "yes" ends the press. A rule is one
- * function in `rules/`, with its reason above it; its cases are in `door.test.ts`. What it can't know of a screen, the screen says
- * by one of the `marks.ts`.
+ * The rules are asked in the order in which they stand here, and the first that answers "yes" keeps the press out. A rule is
+ * one function in `rules/`, with its reason above it; its cases are in `door.test.ts`. What it can't know of a screen, the
+ * screen says by one of the `marks.ts`.
+ *
+ * A press that waits is not lost: `useKeyHold` keeps it, and gives it back by `replay.ts`. Then it comes in here again.
  */
 import { watchModifierKeys } from './modifier-keys.ts'
 import { followsDropped } from './rules/dropped.ts'
@@ -20,24 +22,27 @@ import { waits } from './rules/waiting-parts.ts'
 type Rule<Pressed extends Event> = (event: Pressed) => boolean
 
 const KEY: Rule<KeyboardEvent>[] = [
-  waits, // for a part of the screen that isn't ready
-  isRefusedScan, // that ended in a box which takes none
-  isForScreenBelow, // since nobody has seen the dialog yet
-  followsDropped, // with what went nowhere
-  takesUnreadOffer, // as to add a product
-  repeatsUnread, // and would do something else than before
+  waits, // first: the other rules go by what the screen shows when the key comes again
+  isRefusedScan, // the Enter of a scan, in a box that takes none
+  isForScreenBelow, // typed on by heart, when nobody has seen yet that a dialog came up
+  followsDropped, // the Enter behind what went nowhere
+  takesUnreadOffer, // Enter, before anybody can have read what it would add
+  repeatsUnread, // pressed again, when it would do something else than before
 ]
 
 /** A key that is held down comes again and again. */
 const KEY_HELD_DOWN: Rule<KeyboardEvent>[] = [isPressedAlready, waits]
 
-/** What a key presses or writes, unless some part of the page took the key itself. */
-const KEY_EFFECT: Rule<KeyboardEvent>[] = [hasChangedDialog, goesToSearch]
+/** What a key presses or writes: asked at `keypress`, which comes only if no part of the page took the key itself. */
+const KEY_EFFECT: Rule<KeyboardEvent>[] = [
+  hasChangedDialog, // the key has opened or closed one, and is not for what is there now
+  goesToSearch, // text, when no box has the focus
+]
 
 const CLICK: Rule<PointerEvent>[] = [
-  isSecondClick, // on what has changed since the first
-  isForMovedRow, // and would hit another one
-  waits,
+  isSecondClick, // when what was clicked first has changed
+  isForMovedRow, // another row stood there when the person aimed
+  waits, // last: a click that comes again has no place on the screen, which the other rules go by
 ]
 
 const admitBy =

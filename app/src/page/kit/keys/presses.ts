@@ -10,7 +10,7 @@ export interface Press {
   key: string
   /** When it was made, on the clock of the page's events. */
   at: number
-  /** The press before this one, if it was the same key, until this one has been handled. */
+  /** The press just before this one, if it was the same key. Gone once a rule has compared the two. */
   before?: Press | undefined
   /** The physical key, where Ctrl was held down with it. */
   withCtrl?: string
@@ -19,7 +19,7 @@ export interface Press {
 }
 
 let last: Press | undefined
-/** When another key was pressed last, or a click, before the one that is pressed now. */
+/** When something else than now was pressed last: another key, or a click. */
 let otherAt = 0
 
 export const newPress = (key: string, at: number): Press => {

@@ -51,7 +51,7 @@ const replayHeldKey = (target: Element | null, press: Press, buffer: KeyHoldBuff
   else if (target === field && key === ' ' && target?.matches(PRESSED_BY_SPACE)) (target as HTMLElement).click()
   else if (takesTyping(field) && (key === 'Backspace' || [...key].length === 1))
     typeText(key === 'Backspace' ? '' : key)
-  else goesToSearch(event)
+  else goesToSearch(event) // the door asks that at `keypress`, which the browser sends only for a person's key
 }
 
 /** Only where a person could still click it. What is typed after a click into a box goes there. */

@@ -24,8 +24,9 @@ export const sayDropped = (what: Dropped, scanned = ''): void => {
 }
 
 /**
- * What goes nowhere takes along the Enter behind it, a Space, which would press the button with the focus, and in a dialog the
- * rest of the text. Until something else is pressed, Enter takes no amount there that nobody typed (`assumes`).
+ * Behind what went nowhere, Enter goes nowhere too, and so does a Space, which would press the button with the focus. In a
+ * dialog so does the rest of the text, and until something else is pressed, Enter takes no amount there that nobody typed
+ * (`assumes`).
  */
 export const followsDropped = (event: KeyboardEvent): boolean => {
   const { key, at } = pressOf(event)

@@ -39,7 +39,10 @@ const hitsMovedRow = ({ target, timeStamp: at, detail }: UIEvent): boolean => {
   return at < moved + READ_MS && !knows
 }
 
-/** Of the button of the mouse that is down now. The press itself may move rows, as when the box that it leaves shows a warning. */
+/**
+ * Whether the mouse went down on a row that had just moved. At the click it is too late to ask: the press itself may move
+ * rows, as when the box that it leaves shows a warning.
+ */
 let pressedMovedRow = false
 
 /** A press on a row does nothing just after that row has moved, unless it only picks the row: it was aimed at another one. */

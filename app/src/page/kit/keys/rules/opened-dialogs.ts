@@ -10,12 +10,18 @@ let pressedIn: Element | null = null
 /** A key that opens or closes a dialog presses and writes nothing there. */
 export const hasChangedDialog = (): boolean => topmostDialog() !== pressedIn
 
-/** The dialog that the focus came to last, since when somebody can have seen it, and until when what they type is for below. */
-let entered = { dialog: null as Element | null, seenAt: 0, belowUntil: 0 }
+let entered = {
+  /** The dialog that the focus came to last. */
+  dialog: null as Element | null,
+  /** Nobody can have seen it earlier. */
+  seenAt: 0,
+  /** What is typed until then belongs to what was typed for the screen below. */
+  belowUntil: 0,
+}
 
 /**
- * A dialog can come up that nobody has asked for (`unasked`), while people type on by heart. What they type before they can have
- * seen it is for the screen below, and so is what follows without a pause. It is dropped, and the dialog says so.
+ * A dialog can come up that nobody has asked for (`unasked`), while people type on by heart. What they type before they can
+ * have seen it is for the screen below, and so is what follows without a pause. It is dropped, and the dialog says so.
  */
 export const isForScreenBelow = (event: KeyboardEvent): boolean => {
   const { key, at } = pressOf(event)
