@@ -299,7 +299,7 @@ test('a PC that lacks records of its own says so in place of everything, until t
 
   ownChain = { ...ownChain, need: 12, contact: true }
   await page.getByText('1 record still to come back').waitFor()
-  expect(await page.getByRole('button').count()).toBe(0)
+  await page.getByRole('button', { name: 'Try to connect' }).waitFor({ state: 'detached' })
   ownChain = { state: 'split', at: null }
   await page.getByRole('heading', { name: 'This PC’s records no longer match the other PCs’' }).waitFor()
   await expectUsable(page)

@@ -40,14 +40,14 @@ const hitsMovedRow = ({ target, timeStamp: at, detail }: UIEvent): boolean => {
 }
 
 /**
- * Whether the mouse went down on a row that had just moved. At the click it is too late to ask: the press itself may move
- * rows, as when the box that it leaves shows a warning.
+ * Whether the mouse went down on a row that had just moved. The press itself may move rows, as when the box that it leaves shows
+ * a warning: such a click is meant. So is one that was held down until the row could be read.
  */
 let pressedMovedRow = false
 
 /** A press on a row does nothing just after that row has moved, unless it only picks the row: it was aimed at another one. */
 export const isForMovedRow = (event: PointerEvent): boolean =>
-  event.detail === 0 ? hitsMovedRow(event) : pressedMovedRow
+  (event.detail === 0 || pressedMovedRow) && hitsMovedRow(event)
 
 /**
  * Enter adds nothing new before a person can have read what (`offer`). Where a choice of a list is marked, it picks that one,
