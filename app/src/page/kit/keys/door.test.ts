@@ -134,6 +134,8 @@ const RULES: Record<string, [parts: string, presses: Presses, heard: string][]> 
     [amountIn('dialog'), ['Ask+20', 500, BARCODE, 1500, 'Enter'], 'Ask'],
     [amountIn('dialog'), ['Ask+20', 500, BARCODE, '5', 'Enter'], 'Ask 5'],
     [amountIn('dialog'), ['Ask+20', 500, 'Enter'], 'Ask nothing'],
+    // What was dropped before the dialog was opened is forgotten.
+    [amountIn('dialog'), ['Tab', 'x', 1100, 'Enter', 600, 'Enter'], 'Ask nothing'],
   ],
   'Enter pressed again does the same as before, or nothing': [
     [SAVE, ['Tab', 'Enter', 'Enter'], 'Save'],

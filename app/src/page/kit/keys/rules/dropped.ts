@@ -33,7 +33,10 @@ export const followsDropped = (event: KeyboardEvent): boolean => {
   if (!dropped || otherPressedSince(dropped.at)) return false
   const dialog = topmostDialog()
   if (key === 'Enter' && dialog?.querySelector(marked('assumes'))) return true
-  if (at > dropped.at + GOES_ON_MS || takesTyping(event.target)) return false
+  if (at > dropped.at + GOES_ON_MS || takesTyping(event.target)) {
+    dropped = undefined
+    return false
+  }
   if (key === 'Enter') {
     dropped.at = at // many people press it twice
     return true
