@@ -135,6 +135,9 @@ export const openWriter = async (deps: WriterDeps) => {
         },
       },
     })
+    await core.log.takeUpLeft().catch(error => {
+      console.error("writer: couldn't take up waiting entries", failureName(error))
+    })
     if (registered) ownChain = await watchOwnChain(core, secrets, deps.chainMarkFile)
     await core.loadMasterCatalogue(ghanaCatalogueFixture)
     await core.reattest()

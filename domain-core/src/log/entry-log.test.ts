@@ -1,5 +1,6 @@
 import { openPc, type PharmacyPc } from '@corvessa/testing'
 import { afterEach, describe, expect, test } from 'vitest'
+import { entryRow } from './entries.ts'
 import type { Entry } from './entry.ts'
 
 const opened: PharmacyPc[] = []
@@ -80,6 +81,17 @@ test('entries that come too early wait, and join in order once the gap is filled
   expect(await levels(hearer)).toEqual(['one', 'two', 'three', 'four', 'five', 'six'])
   await hearer.core.log.receive(chain)
   expect(await hearer.db.selectFrom('entries_waiting').selectAll().execute()).toEqual([])
+})
+
+test('if the program ends while entries that waited are joining the log, the next start takes up the rest', async () => {
+  const { chain, hearer } = await twoPcs()
+  await hearer.core.log.receive(chain.slice(0, 2))
+  await hearer.db
+    .insertInto('entries_waiting')
+    .values(chain.slice(2).map(entry => entryRow(entry)))
+    .execute()
+  await hearer.core.log.takeUpLeft()
+  expect(await hearer.core.log.read(chain[0]!.deviceId, 0, 10)).toEqual(chain)
 })
 
 test('a waiting entry that does not link when its turn comes is dropped, and those after it stay waiting', async () => {

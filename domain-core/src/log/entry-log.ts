@@ -40,6 +40,8 @@ export interface PartedLog extends EntryLog {
   workInLeft(): Promise<void>
   /** While nobody can sign in on this PC: only keeps the entries, and answers true. See projections/joining.ts. */
   keep(received: readonly Entry[]): Promise<boolean>
+  /** At the start: the program may have ended while entries that had waited were joining the log, and nobody sends them again. */
+  takeUpLeft(): Promise<void>
 }
 
 export interface EntryLogDeps {
@@ -70,6 +72,8 @@ const hashAt = prepared((db, p: { device: string; sequence: number }) =>
 const firstWaiting = prepared((db, p: { device: string }) =>
   db.selectFrom('entries_waiting').selectAll().where('device_id', '=', p.device).orderBy('sequence').limit(sql.lit(1)),
 )
+
+const devicesWaiting = prepared((db, _: object) => db.selectFrom('entries_waiting').select('device_id').distinct())
 
 const park = prepared((db, row: EntryRow) =>
   db
@@ -167,30 +171,42 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
     )
   }
 
+  const receive = async (received: readonly Entry[]): Promise<void> => {
+    await takeIn(received)
+    if (received.length > 0) await engine.laterWork.afterReceiving(db)
+  }
+
+  const keep = async (received: readonly Entry[]): Promise<boolean> => {
+    let isKept = false
+    await untilNoneWaits(() =>
+      db.transaction().execute(async trx => {
+        isKept = await keepsOnly(trx)
+        if (!isKept) return []
+        checkBatch(received, pharmacyId)
+        return takeAll(trx, received)
+      }),
+    )
+    return isKept
+  }
+
+  const read = async (device: string, after: number, limit: number): Promise<Entry[]> =>
+    (await chainAfter(db, { device, after, limit })).map(loggedEntryOf)
+
   return {
     heads: async () => (await readTops(db)).map(({ deviceId, sequence, hash }) => ({ deviceId, sequence, hash })),
-
-    read: async (device, after, limit) => (await chainAfter(db, { device, after, limit })).map(loggedEntryOf),
-
-    receive: async received => {
-      await takeIn(received)
-      if (received.length > 0) await engine.laterWork.afterReceiving(db)
-    },
-
+    read,
+    receive,
     takeIn,
     workInLeft: () => engine.laterWork.afterReceiving(db),
+    keep,
 
-    keep: async received => {
-      let isKept = false
-      await untilNoneWaits(() =>
-        db.transaction().execute(async trx => {
-          isKept = await keepsOnly(trx)
-          if (!isKept) return []
-          checkBatch(received, pharmacyId)
-          return takeAll(trx, received)
-        }),
-      )
-      return isKept
+    takeUpLeft: async () => {
+      for (const { device_id: device } of await devicesWaiting(db, {})) {
+        // Those that wait join after the newest entry that is here, as if that one had just come.
+        const newest = await topOf.first(db, { device })
+        const last = newest ? await read(device, newest.sequence - 1, 1) : []
+        if (last.length > 0 && !(await keep(last))) await receive(last)
+      }
     },
 
     ...openSignedReports({ db, now }),
