@@ -6,15 +6,17 @@ import {
   renameSync,
   rmSync,
   statfsSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Entry } from '@corvessa/domain-core'
+import type { Database } from 'better-sqlite3-multiple-ciphers'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
-import { openEncryptedDatabase } from './encrypted-database.ts'
+import { openDamagedDatabase, openEncryptedDatabase } from './encrypted-database.ts'
 import { noteDamage } from './mended-records.ts'
 import { openWriter, type Writer } from './open-writer.ts'
 import { whyNotOpened } from './why-not-opened.ts'
@@ -26,6 +28,7 @@ vi.mock('node:fs', async original => {
 
 const SUPPLIERS = 60
 const DAMAGE = Object.assign(new Error(), { code: 'SQLITE_CORRUPT' })
+const FULL_DISK = { bavail: 1, bsize: 1 } as ReturnType<typeof statfsSync>
 
 let folder: string
 let secrets: DeviceSecrets
@@ -35,7 +38,7 @@ let recorded: readonly Entry[]
 
 const file = () => path.join(folder, 'pharmacy.db')
 const mark = () => path.join(folder, 'chain.mark')
-const asides = () => readdirSync(folder).filter(name => name.includes('unopened'))
+const asides = () => readdirSync(folder).filter(name => /unopened.*db$/.test(name))
 const stop = async () => {
   await writer?.close()
   writer = null
@@ -78,24 +81,27 @@ afterEach(async () => {
   rmSync(folder, { recursive: true })
 })
 
-/** Spoils a page of the closed database, which a table or an index has. */
-const spoil = (name: string, which: 'last' | 'middle' = 'last'): void => {
+/** Spoils pages of the closed database, which a table or an index has. */
+const spoil = (...places: (readonly [name: string, which?: 'last' | 'middle'])[]): void => {
   const database = openEncryptedDatabase(file(), secrets.databaseKey)
-  const pages = database
+  const pagesOf = database
     .prepare<[string], number>("select pageno from dbstat where name = ? and pagetype = 'leaf' order by path")
     .pluck()
-    .all(name)
-  const page = pages.at(which === 'last' ? -1 : pages.length / 2)!
-  const at = (page - 1) * (database.pragma('page_size', { simple: true }) as number) + 100
+  const size = database.pragma('page_size', { simple: true }) as number
+  const spoilt = places.map(([name, which = 'last']) => {
+    const pages = pagesOf.all(name)
+    return (pages.at(which === 'last' ? -1 : pages.length / 2)! - 1) * size + 100
+  })
   database.close()
   const bytes = readFileSync(file())
-  writeFileSync(file(), bytes.with(at, bytes[at]! ^ 1))
+  for (const at of spoilt) bytes[at]! ^= 1
+  writeFileSync(file(), bytes)
 }
 
 test.each(['suppliers', 'entries_replay_order', 'sqlite_schema', 'catalogue_products', 'core_meta'])(
   'damage in %s is mended without the loss of an entry',
   async name => {
-    spoil(name)
+    spoil([name])
     noteDamage(file(), DAMAGE, 'canSell')
     const mended = await start()
     expect(await entriesIn(mended)).toEqual(recorded)
@@ -104,10 +110,43 @@ test.each(['suppliers', 'entries_replay_order', 'sqlite_schema', 'catalogue_prod
   },
 )
 
-test('a PC that can sell without a part of its log keeps it as it is', async () => {
-  spoil('entries', 'middle')
-  noteDamage(file(), DAMAGE, 'canSell')
-  const { core } = await start()
+/** The ids of all entries that can be read, whatever lies around them. */
+const readableIn = (database: Database) => {
+  const ids: unknown[] = []
+  for (const table of ['entries', 'entries_waiting']) {
+    const idOf = database.prepare(`select id from ${table} where rowid = ? and signature is not null`).pluck()
+    for (let row = 1; row <= 2 * SUPPLIERS; row++) {
+      try {
+        ids.push(idOf.get(row))
+      } catch {} // It can't be read.
+    }
+  }
+  database.close()
+  return ids.filter(id => id !== undefined).sort()
+}
+
+test('each entry that can be read is kept, however much around it is damaged', async () => {
+  const early = recorded.slice(1).map(entry => ({ ...entry, deviceId: 'other', id: `other-${entry.sequence}` }))
+  await (await start()).core.log.receive(early)
+  await stop()
+  spoil(['entries', 'middle'], ['entries'], ['entries_waiting', 'middle'], ['entries_waiting'])
+  const readable = readableIn(openDamagedDatabase(file(), secrets.databaseKey))
+  expect(readable.length).toBeGreaterThan(SUPPLIERS)
+  noteDamage(file(), DAMAGE, 'canNotSell')
+  await start({ isRegistered: true })
+  await stop()
+  expect(readableIn(openEncryptedDatabase(file(), secrets.databaseKey))).toEqual(readable)
+  expect(asides()).toHaveLength(1)
+})
+
+test('a PC that can sell without a part of its log keeps it as it is, and copies it no second time', async () => {
+  spoil(['entries', 'middle'])
+  for (let times = 0; times < 2; times++) {
+    noteDamage(file(), DAMAGE, 'canSell')
+    await start()
+  }
+  expect(vi.mocked(console.log).mock.calls.filter(([line]) => /were damaged/.test(line))).toHaveLength(1)
+  const { core } = writer!
   await core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
   await core.execute({ type: 'addSupplier', name: 'Another' })
   const { id } = core.device
@@ -120,7 +159,7 @@ test.each([
   ['entries of long ago', 'middle', () => {}],
   ['entries, and its mark', 'last', () => rmSync(mark())],
 ] as const)('a PC that lacks %s records nothing until they are back', async (_, which, spoilMore) => {
-  spoil('entries', which)
+  spoil(['entries', which])
   spoilMore()
   noteDamage(file(), DAMAGE, 'canNotSell')
   const { core, answer } = await start({ isRegistered: true })
@@ -129,7 +168,8 @@ test.each([
   expect(held).toEqual(recorded.slice(0, held.length))
   expect(await answer({ kind: 'ownChain' })).toMatchObject({ result: { have: held.length, need: recorded.length } })
   await expect(core.recordGivenName('Front')).rejects.toMatchObject({ code: 'olderCopy' })
-  expect(asides()).toHaveLength(1)
+  // Of those behind a gap nobody else may know.
+  await expect.poll(asides).toHaveLength(which === 'middle' ? 1 : 0)
 
   // Those behind the damage need not be sent.
   const missing = which === 'last' ? recorded.slice(held.length) : recorded.slice(held.length, held.length + 20)
@@ -148,6 +188,8 @@ test.each([
     () => {
       mkdirSync(path.join(folder, 'mending'))
       writeFileSync(path.join(folder, 'mending/pharmacy.db'), 'half')
+      truncateSync(path.join(folder, 'mending/pharmacy.db'), 1_000_000_000)
+      vi.mocked(statfsSync).mockReturnValueOnce(FULL_DISK)
       noteDamage(file(), DAMAGE, 'canNotSell')
     },
   ],
@@ -167,7 +209,7 @@ test.each([
 
 test('without room for a copy one start says how much is needed, and the next one sells on', async () => {
   noteDamage(file(), DAMAGE, 'canSell')
-  vi.mocked(statfsSync).mockReturnValue({ bavail: 1, bsize: 1 } as ReturnType<typeof statfsSync>)
+  vi.mocked(statfsSync).mockReturnValue(FULL_DISK)
   const refused = await start().catch(whyNotOpened)
   expect(refused).toContain('needs 0.3 GB more free space')
   expect(await suppliersIn(await start())).toBe(SUPPLIERS)

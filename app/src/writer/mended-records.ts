@@ -3,9 +3,10 @@
  *
  * 1. Whatever meets the damage leaves a note, and the next start heeds it. Most of the records are worked out from the log, and
  *    can be again: the rest is copied into a new file, and the core works them out there, as after an update.
- * 2. If a part of the log itself can't be read, the records stay as they are for as long as the PC can sell with them. When it
- *    can't, the copy takes their place without the entries that are missing, which come back from the cloud and the other PCs.
- *    The PC's mark says how far its own chain had come: before it has come as far again, this PC records nothing.
+ * 2. If a part of the log itself can't be read, the records stay as they are for as long as the PC can sell with them, and aren't
+ *    copied a second time. When it can't, the copy takes their place without the entries that are missing, which come back from
+ *    the cloud and the other PCs. The PC's mark says how far its own chain had come: before it has come as far again, this PC
+ *    records nothing.
  * 3. The copy takes the records' place once it is whole on the disk. If the program ends before that, nothing has changed; if it
  *    ends between the two renamings, the next start does the second one.
  * 4. The old file stays, under another name, until every entry that can be read in it is in the log.
@@ -13,8 +14,9 @@
  */
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { type CoreDeps, copyRecorded, isDamaged, nextTurn } from '@corvessa/domain-core'
+import { type CoreDeps, copyRecorded, isDamaged, nextTurn, type RecordedCopy } from '@corvessa/domain-core'
 import type { Database } from 'better-sqlite3-multiple-ciphers'
+import { DAMAGE_NOTE } from '../shared/database-files.ts'
 import { failureName } from '../shared/failure-name.ts'
 import { LEFT_FOR_SELLING } from '../shared/room-for-selling.ts'
 import type { OpenMessage } from '../shared/writer-messages.ts'
@@ -24,12 +26,12 @@ import { copyOf, putAside, removeCopy } from './put-aside.ts'
 import { writeWhole } from './whole-file.ts'
 import { NoRoomToMend } from './why-not-opened.ts'
 
-type Note = 'canSell' | 'canNotSell' | 'toldOfRoom'
+type Note = 'canSell' | 'canNotSell' | 'toldOfRoom' | 'logIsDamaged'
 type Mending = Pick<OpenMessage, 'file' | 'secrets' | 'chainMarkFile'>
 
 const PAGE = 4096
 
-const noteOf = (file: string) => path.join(path.dirname(file), 'records-damaged')
+const noteOf = (file: string) => file + DAMAGE_NOTE
 
 /** Has the next start make the records anew, if the error comes from damage. */
 export const noteDamage = (file: string, error: unknown, note: 'canSell' | 'canNotSell'): void => {
@@ -42,34 +44,36 @@ export const noteDamage = (file: string, error: unknown, note: 'canSell' | 'canN
 }
 
 export const mendRecords = async (mending: Mending & Pick<CoreDeps, 'noteWorkedOut'>): Promise<void> => {
-  const { file, noteWorkedOut } = mending
+  const { file, secrets, noteWorkedOut } = mending
   const made = copyOf(file)
   if (!existsSync(file) && existsSync(made)) renameSync(made, file)
   if (!existsSync(file) || !existsSync(noteOf(file))) return
   const note = readFileSync(noteOf(file), 'utf8') as Note
-  if (!hasRoom(file, note)) return
+  if (note === 'logIsDamaged' || !hasRoom(file, note)) return
   // After years of trade the copying takes half a minute, and then all is worked out: the person at the counter sees that now.
   noteWorkedOut?.(0, statSync(file).size / PAGE)
   await nextTurn()
+  // As long as it is open, no second copy of the program gets as far as this.
+  const database = unlessDamaged(() => openDamagedDatabase(file, secrets.databaseKey))
   try {
-    const { isWhole, ownEnd } = copyInto(made, mending)
-    const takesPlace = isWhole || (note === 'canNotSell' && (await markEnd(ownEnd, mending)))
-    rmSync(noteOf(file)) // whoever meets damage again leaves another one
-    if (takesPlace) giveWay(file, made)
+    const copied = copyInto(made, database, mending)
+    const takesPlace = copied?.isWhole || (note === 'canNotSell' && (await markEnd(copied?.ownEnd ?? 0, mending)))
+    if (takesPlace) giveWay(file, copied && made)
+    else writeFileSync(noteOf(file), 'logIsDamaged')
     console.log(`writer: the records were damaged, and ${takesPlace ? 'are made anew' : 'stay: their log is, too'}`)
   } catch (error) {
     console.error("writer: couldn't make damaged records anew", failureName(error))
     if (!existsSync(file)) throw error // the next start does the second renaming
     rmSync(noteOf(file), { force: true })
+    removeCopy(file)
   }
 }
 
-/** Without a copy, since nothing could be read, the core makes new records. */
-const giveWay = (file: string, made: string): void => {
-  const hasCopy = existsSync(made)
+/** The damaged records take their note along. If nothing of them could be copied, the core makes new ones. */
+const giveWay = (file: string, made: string | null): void => {
   const aside = putAside(file)
   try {
-    if (hasCopy) renameSync(made, file)
+    if (made) renameSync(made, file)
   } catch (error) {
     renameSync(aside, file) // Windows may refuse the one and not the other
     throw error
@@ -79,36 +83,28 @@ const giveWay = (file: string, made: string): void => {
 /** Answers whether there is room for a copy. Throws when the person at the counter has to be told that there is none. */
 const hasRoom = (file: string, note: Note): boolean => {
   const { bavail, bsize } = statfsSync(path.dirname(file))
-  const needed = statSync(file).size + LEFT_FOR_SELLING
-  if (bavail * bsize >= needed) return true
+  const unfinished = statSync(copyOf(file), { throwIfNoEntry: false })?.size ?? 0 // makes room for the next copy
+  const missing = statSync(file).size + LEFT_FOR_SELLING - unfinished - bavail * bsize
+  if (missing <= 0) return true
   if (note === 'toldOfRoom') return false
   if (note === 'canSell') writeFileSync(noteOf(file), 'toldOfRoom')
-  throw new NoRoomToMend(needed - bavail * bsize)
+  throw new NoRoomToMend(missing)
 }
 
-/** Answers how many entries this PC had recorded, too; 0 when that can't be read. Makes no file if nothing can. */
-const copyInto = (made: string, { file, secrets }: Mending): { isWhole: boolean; ownEnd: number } => {
-  // As long as it is open, no second copy of the program gets as far as this.
-  const database = unlessDamaged(() => openDamagedDatabase(file, secrets.databaseKey))
-  removeCopy(file)
-  mkdirSync(path.dirname(made))
-  if (!database) return { isWhole: false, ownEnd: 0 }
+/** Null when nothing can be read. */
+const copyInto = (made: string, database: Database | null, { file, secrets }: Mending): RecordedCopy | null => {
   try {
+    removeCopy(file)
+    if (!database) return null
+    mkdirSync(path.dirname(made))
     database.prepare('attach ? as made').run(made) // under the same key
-    const isWhole = copyRecorded(database, 'made')
-    const ownEnd = isWhole ? 0 : newestOf(database, secrets.identity.id)
+    const copied = copyRecorded(database, 'made', secrets.identity.id)
     // A write-ahead log that stayed behind would be taken for the new file's.
     database.pragma('journal_mode = delete')
-    return { isWhole, ownEnd }
+    return copied
   } finally {
-    database.close()
+    database?.close()
   }
-}
-
-const newestOf = (database: Database, deviceId: string): number => {
-  const newestBy = (how: string) => () =>
-    database.prepare(`select max(sequence) from main.entries ${how} where device_id = ?`).pluck().get(deviceId)
-  return Number(unlessDamaged(newestBy('')) ?? unlessDamaged(newestBy('not indexed')))
 }
 
 /** Has this PC wait for its own entries up to the newest one. Answers false if nobody knows any more which that was. */

@@ -53,12 +53,15 @@ export const dropNeedless = async (file: string, hexKey: string, log: Pick<Entry
 const isHeld = async (aside: string, hexKey: string, log: Pick<EntryLog, 'read'>): Promise<boolean> => {
   const database = lookIntoDamagedDatabase(aside, hexKey)
   try {
-    for (const { deviceId, sequence } of headsIn(database)) {
-      const newest = newestReadable(database, deviceId, sequence)
-      if (!newest) return false
-      // Each entry names the one before it: who has this one has all of them.
-      const [held] = await log.read(String(deviceId), newest.sequence - 1, 1)
-      if (held?.hash !== newest.hash) return false
+    // Nobody else may have those that wait behind a gap.
+    for (const table of ['entries', 'entries_waiting']) {
+      for (const { deviceId, sequence } of headsIn(database, table)) {
+        const newest = newestReadable(database, table, deviceId, sequence)
+        if (!newest) return false
+        // Each entry names the one before it: who has this one has all of them.
+        const [held] = await log.read(String(deviceId), newest.sequence - 1, 1)
+        if (held?.hash !== newest.hash) return false
+      }
     }
     return true
   } finally {
@@ -69,14 +72,15 @@ const isHeld = async (aside: string, hexKey: string, log: Pick<EntryLog, 'read'>
 /** Damage takes some hundred entries at most. */
 const MOST_UNREADABLE = 5000
 
-const newestReadable = (database: Database, deviceId: unknown, newest: number) => {
-  const hashAt = database.prepare('select hash from entries where device_id = ? and sequence = ?').pluck()
+const newestReadable = (database: Database, table: string, deviceId: unknown, newest: number) => {
+  const hashAt = database.prepare(`select hash from ${table} where device_id = ? and sequence = ?`).pluck()
   for (let sequence = newest; sequence > Math.max(0, newest - MOST_UNREADABLE); sequence--) {
     try {
       const hash = hashAt.get(deviceId, sequence)
       if (typeof hash === 'string') return { sequence, hash }
-    } catch {
-      // This one can't be read.
+    } catch (error) {
+      // A disk that fails now may give the page back another time.
+      if ((error as { code?: unknown }).code !== 'SQLITE_CORRUPT') throw error
     }
   }
   return null

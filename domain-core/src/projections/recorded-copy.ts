@@ -18,14 +18,21 @@ const ROWS_AT_ONCE = 10_000
 /** What came from the cloud, and how much of it is here. If a part can't be read, all of it comes again, as on a new PC. */
 const FROM_THE_CLOUD = [catalogueParts, contributionPages, ...catalogueRelations, coreMeta]
 
+export interface RecordedCopy {
+  /** Whether the log is whole: it has all entries of the old one, and no chain with a gap. */
+  isWhole: boolean
+  /** How many entries the PC had recorded, as far as that can be read; else 0. */
+  ownEnd: number
+}
+
 /**
  * Copies all that isn't worked out from the log into an empty SQLite database, which is attached under the name `to`. The
  * first opening of that one works out the rest.
  *
- * Answers whether the log is whole there: all entries of the old one, and no chain with a gap. If it isn't, the PC joins its
- * pharmacy again with what it has. The entries behind a gap wait for the missing ones, as if they had been sent too early.
+ * If the log isn't whole there, the PC joins its pharmacy again with what it has. The entries behind a gap wait for the missing
+ * ones, as if they had been sent too early.
  */
-export const copyRecorded = (connection: SqliteConnection, to: string): boolean => {
+export const copyRecorded = (connection: SqliteConnection, to: string, deviceId: string): RecordedCopy => {
   const run = (sql: string) => connection.prepare(sql).run([]).changes
 
   /** Answers how many rows were copied; null when one of them can't be read, and then there are none. */
@@ -36,22 +43,42 @@ export const copyRecorded = (connection: SqliteConnection, to: string): boolean 
     )
   }
 
-  const copyEntries = (first: number, last: number): number => {
-    const copied = copy(entries, `rowid between ${first} and ${last}`)
+  /** Answers how many could be read. */
+  const copyBetween = (table: Table, first: number, last: number): number => {
+    // After the last row of a range SQLite looks at the next page. A single row, sought by its number, needs only its own.
+    const copied = copy(table, first === last ? `rowid = ${first}` : `rowid between ${first} and ${last}`)
     if (copied !== null || first === last) return copied ?? 0
     const middle = Math.floor((first + last) / 2)
-    return copyEntries(first, middle) + copyEntries(middle + 1, last)
+    return copyBetween(table, first, middle) + copyBetween(table, middle + 1, last)
+  }
+
+  const read = <T>(sql: string, ...values: unknown[]): T | null =>
+    unlessUnreadable(() => connection.prepare(sql).get(values) as T)
+
+  /** Copies each row that can be read. Answers whether these are all. */
+  const copyReadable = (table: Table): boolean => {
+    const sizeBy = (rows: string, how: string) =>
+      read<{ rows: number | null; last: number }>(
+        `select ${rows} as rows, coalesce(max(rowid), 0) as last from main."${table.name}" ${how}`,
+      )
+    // An index knows it also when rows can't be read. If none does, the last page still tells where the table ends.
+    const size = sizeBy('count(*)', '') ?? sizeBy('count(*)', 'not indexed') ?? sizeBy('null', 'not indexed')
+    let copied = 0
+    const last = size?.last ?? Number.POSITIVE_INFINITY
+    for (let first = 1; first <= last; first += ROWS_AT_ONCE) {
+      const found = copyBetween(table, first, Math.min(first + ROWS_AT_ONCE - 1, last))
+      if (!size && found === 0) break // nobody knows where it ends
+      copied += found
+    }
+    return copied === size?.rows
   }
 
   for (const table of [entries, entriesWaiting, retirementChecks, signedReports, syncEvidence, ...FROM_THE_CLOUD]) {
     run(tableDdl(table, 'sqlite').replace(`"${table.name}"`, `${to}.$&`))
   }
-  const { count, last } = sizeOfLog(connection)
-  let copied = 0
-  for (let first = 1; first <= last; first += ROWS_AT_ONCE) {
-    copied += copyEntries(first, Math.min(first + ROWS_AT_ONCE - 1, last))
-  }
-  for (const table of [entriesWaiting, signedReports, syncEvidence]) copy(table)
+  const hasAllEntries = copyReadable(entries)
+  copyReadable(entriesWaiting)
+  for (const table of [signedReports, syncEvidence]) copy(table)
   if (copy(retirementChecks) === null) {
     run(`insert into ${to}.retirement_checks select id, 0 from ${to}.entries where type = 'deviceRetired'`)
   }
@@ -70,23 +97,13 @@ export const copyRecorded = (connection: SqliteConnection, to: string): boolean 
       ) where sequence <> place or previous_hash is not before group by device_id
     ) as broken on entry.device_id = broken.device_id and entry.sequence >= broken.gap`)
   const waiting = run(`delete from ${to}.entries where id in (select id from ${to}.entries_waiting)`)
-  const isWhole = copied === count && waiting === 0
+  const isWhole = hasAllEntries && waiting === 0
   if (!isWhole) run(`insert or replace into ${to}.core_meta values ('${KEPT_META}', '${AWAITING}')`)
-  return isWhole
-}
-
-interface SizeOfLog {
-  count: number | null
-  /** The number of the last row. */
-  last: number
-}
-
-/** An index knows it also when the last rows can't be read. */
-const sizeOfLog = (connection: SqliteConnection): SizeOfLog => {
-  const sizeBy = (how: string) => () =>
-    connection.prepare(`select count(*) as count, coalesce(max(rowid), 0) as last from main.entries ${how}`).get([])
-  const size = unlessUnreadable(sizeBy('indexed by entries_replay_order')) ?? unlessUnreadable(sizeBy('not indexed'))
-  return (size as SizeOfLog | null) ?? { count: null, last: 0 }
+  const ends = ['main.entries', `${to}.entries`, `${to}.entries_waiting`].map(
+    table =>
+      read<{ end: number | null }>(`select max(sequence) as end from ${table} where device_id = ?`, deviceId)?.end ?? 0,
+  )
+  return { isWhole, ownEnd: Math.max(...ends) }
 }
 
 /** Null when a part can't be read. If that is the list of tables, some seem not to be there. */

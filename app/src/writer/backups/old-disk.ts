@@ -126,10 +126,10 @@ const deviceIn = (database: SqliteFile.Database): string | null => {
 }
 
 /** The newest entry of each PC. That takes one step in the index for each, however many entries there are. */
-export const headsIn = (database: SqliteFile.Database) => {
+export const headsIn = (database: SqliteFile.Database, table = 'entries') => {
   const next = database.prepare<[unknown], { deviceId: unknown; sequence: number }>(`
-    select device_id as deviceId, sequence from entries
-    where device_id = (select min(device_id) from entries where device_id > ?) order by sequence desc limit 1`)
+    select device_id as deviceId, sequence from ${table}
+    where device_id = (select min(device_id) from ${table} where device_id > ?) order by sequence desc limit 1`)
   const heads: { deviceId: unknown; sequence: number }[] = []
   for (let head = next.get(''); head; head = next.get(head.deviceId)) heads.push(head)
   return heads
