@@ -20,7 +20,7 @@ export const olderCopy = {
   'olderCopy.waiting.byMarkAlone':
     'This PC remembers making them. Connect it to the internet, and they come back from Corvessa online.',
   'olderCopy.kept.bodyAlone': 'Every sale and change made on this PC before stays as it was.',
-  'olderCopy.kept.title': 'Nothing is lost',
+  'olderCopy.kept.title': 'All else is kept',
   'olderCopy.kept.body':
     'Every sale and change made on this PC before stays as it was. Stock can be looked up on another PC meanwhile.',
   'olderCopy.left': 'records still to come back',
