@@ -121,6 +121,9 @@ const RULES: Record<string, [parts: string, presses: Presses, heard: string][]> 
     [amountIn('dialog data-unasked="line"'), ['Ask+20', '20', 1100, '4', 'Enter'], 'Ask 4'],
     [amountIn('dialog data-unasked="line"'), ['Ask+20', 500, '20', 'Enter'], 'Ask 20'],
     [amountIn('dialog data-unasked="sale"'), ['Ask+20', 'F1', '20', 'Enter'], 'Ask'],
+    // Who looks at the keys has not seen it half a second later either.
+    [amountIn('dialog data-unasked="sale"'), ['Ask+20', 500, 'Enter', 300, '20', 'Enter'], 'Ask'],
+    [amountIn('dialog data-unasked="sale"'), ['Ask+20', 1500, 'F1', 300, '20', 'Enter'], 'Ask'],
     [amountIn('dialog data-unasked="sale"'), ['Ask+20', '20', 'Enter'], 'Ask 20'],
     [amountIn('dialog'), ['Ask+20', '20', 'Enter'], 'Ask 20'],
   ],
