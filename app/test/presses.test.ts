@@ -122,6 +122,7 @@ const SLIPS: [slip: string, keys: string[], keyMs: readonly number[]][] = [
   ['scans the next product into the payment', ['F1', 'wait', BARCODE, 'Return', 'wait', '500', 'Return'], [10, 40, 90]],
   ['scans it into a new price', ['F4', 'wait', BARCODE, 'Return', 'wait', 'Escape', 'F1', '500', 'Return'], [10, 90]],
   ['mistypes the next name, and pays by heart', ['parcetmol', 'Return', 'F1', '500', 'Return'], [100, 450]],
+  ['names each part of a split payment by its key', ['F5', 'F1', '1', 'Return', 'wait', 'F2', '734'], [100, 450]],
   ['types a patient’s name into a MoMo payment', ['F2', 'wait', 'yaa', 'Return', 'Return'], [100, 450]],
 ]
 

@@ -28,6 +28,10 @@ export const newPaymentDraft = (method: PaymentMethod, { split = false } = {}): 
   accountId: null,
 })
 
+/** Whether anything was typed or picked for what is paid next. */
+export const isBegun = ({ cashText, momoAmountText, referenceText, accountText, accountId }: PaymentDraft): boolean =>
+  [cashText, momoAmountText, referenceText, accountText, accountId].some(Boolean)
+
 /** Where some of it was paid before. */
 export const draftWithParts = (draft: PaymentDraft, parts: PaymentDraft['parts']): PaymentDraft =>
   parts.length > 0 ? { ...draft, split: true, parts } : draft

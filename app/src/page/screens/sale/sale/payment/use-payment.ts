@@ -15,7 +15,14 @@ import {
   type PaymentProblem,
   previewPayment,
 } from './payment-decision.ts'
-import { draftWithParts, newPaymentDraft, type PaymentDraft, removeSplitPart, toggleSplit } from './payment-draft.ts'
+import {
+  draftWithParts,
+  isBegun,
+  newPaymentDraft,
+  type PaymentDraft,
+  removeSplitPart,
+  toggleSplit,
+} from './payment-draft.ts'
 import { useCreditAccounts } from './use-credit-accounts.ts'
 
 const problemText = (problem: PaymentProblem, due: number): string => {
@@ -119,8 +126,9 @@ export const usePayment = (sale: Sale) => {
     if (!paying) sale.startPaying(newPaymentDraft(method))
     // After a prescription, or while the accounts are read, people press it again to pay by credit at all.
     else if (method === 'credit' && method === draft.method && accounts.unnamed) say(t('credit.pickFirst'))
-    else if (method === draft.method) submit()
-    else edit({ method })
+    else if (method !== draft.method) edit({ method })
+    // In a split payment it stands there already: by heart, people press it before they type how much.
+    else if (!draft.split || isBegun(draft)) submit()
   }
 
   const split = () => {
