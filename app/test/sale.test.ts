@@ -231,6 +231,13 @@ test('a name typed on by heart after an Enter too many is the next product’s',
   }
 })
 
+test('who paid without seeing that a name was mistyped is told, and types it anew', async () => {
+  await press(page, 'zinc', 'Enter', 'cetirzine', 'Enter', 'F1', '50', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Not added to the basket: “cetirzine”. Go back' }).waitFor()
+  await press(page, 'Escape', 'cetir', 'Enter')
+  await expect.poll(lineTexts).toHaveLength(2)
+})
+
 test('a scan counts whatever was typed before it', async () => {
   await press(page, 'cet')
   await scan(page, paracetamol)

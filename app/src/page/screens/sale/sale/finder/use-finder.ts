@@ -139,10 +139,12 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     if (input.kind === 'scan') lookUp(input.gtin, input.quantity, () => sale.startPaying(draft))
     else if (matches.length > 0 || !landed || found.failed) say(t('search.notPicked', { text: text.trim() }))
     else {
-      // Most likely the money that was handed over. It must not become the count of what is scanned or pressed next.
-      if (/^[\d.,]*$/.test(text)) setText('')
+      // A number is most likely the money that was handed over.
+      const isName = !/^[\d.,]*$/.test(text)
       // The time of the press, which may have waited for the matches.
-      else if (pressNow('click').at < typedAt.current + BY_HEART_MS) sale.miss(text)
+      if (isName && pressNow('click').at < typedAt.current + BY_HEART_MS) sale.miss(text)
+      // Whoever comes back types or scans anew, and not behind it.
+      setText('')
       sale.startPaying(draft)
     }
   }
