@@ -182,6 +182,16 @@ test.each([
   await whole.core.execute({ type: 'addSupplier', name: 'Another' })
 })
 
+test('a PC whose mark is lost after that records nothing either while entries of its own wait', async () => {
+  spoil(['entries', 'middle'])
+  noteDamage(file(), DAMAGE, 'canNotSell')
+  await start({ isRegistered: true })
+  await stop()
+  rmSync(mark())
+  const { answer } = await start({ isRegistered: true })
+  expect(await answer({ kind: 'ownChain' })).toMatchObject({ result: { state: 'behind', need: recorded.length } })
+})
+
 test.each([
   [
     'while it copies',

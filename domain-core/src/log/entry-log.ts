@@ -42,6 +42,8 @@ export interface PartedLog extends EntryLog {
   keep(received: readonly Entry[]): Promise<boolean>
   /** At the start: the program may have ended while entries that had waited were joining the log, and nobody sends them again. */
   takeUpLeft(): Promise<void>
+  /** The newest entry of a PC that waits for others before it. */
+  newestWaiting(deviceId: string): Promise<Entry | null>
 }
 
 export interface EntryLogDeps {
@@ -71,6 +73,15 @@ const hashAt = prepared((db, p: { device: string; sequence: number }) =>
 
 const firstWaiting = prepared((db, p: { device: string }) =>
   db.selectFrom('entries_waiting').selectAll().where('device_id', '=', p.device).orderBy('sequence').limit(sql.lit(1)),
+)
+
+const lastWaiting = prepared((db, p: { device: string }) =>
+  db
+    .selectFrom('entries_waiting')
+    .selectAll()
+    .where('device_id', '=', p.device)
+    .orderBy('sequence', 'desc')
+    .limit(sql.lit(1)),
 )
 
 const devicesWaiting = prepared((db, _: object) => db.selectFrom('entries_waiting').select('device_id').distinct())
@@ -207,6 +218,11 @@ export const openEntryLog = (deps: EntryLogDeps): PartedLog => {
         const last = newest ? await read(device, newest.sequence - 1, 1) : []
         if (last.length > 0 && !(await keep(last))) await receive(last)
       }
+    },
+
+    newestWaiting: async device => {
+      const row = await lastWaiting.first(db, { device })
+      return row ? loggedEntryOf(row) : null
     },
 
     ...openSignedReports({ db, now }),

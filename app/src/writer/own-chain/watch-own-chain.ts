@@ -7,9 +7,9 @@ import { type OwnChain, openOwnChain } from './own-chain.ts'
 /** How long the cloud is waited for at the start. The shop must open when the cloud is out of reach, too. */
 const START_CHECK_MS = 10_000
 
-export const watchOwnChain = (core: Core, secrets: DeviceSecrets, markFile: string): Promise<OwnChain> => {
+export const watchOwnChain = async (core: Core, secrets: DeviceSecrets, markFile: string): Promise<OwnChain> => {
   let told: OwnChainView['state'] = 'ok'
-  return openOwnChain({
+  const ownChain = await openOwnChain({
     deviceId: secrets.identity.id,
     pharmacyId: secrets.identity.pharmacyId,
     publicKey: publicKeyOf(secrets.signingKey),
@@ -22,4 +22,8 @@ export const watchOwnChain = (core: Core, secrets: DeviceSecrets, markFile: stri
       told = state
     },
   })
+  // Damage may have cost entries before it: it shows how far the chain had come, also when the mark is gone.
+  const waiting = await core.log.newestWaiting(secrets.identity.id)
+  if (waiting) await ownChain.cloudSaid(waiting, false)
+  return ownChain
 }
