@@ -139,6 +139,27 @@ test('each entry that can be read is kept, however much around it is damaged', a
   expect(asides()).toHaveLength(1)
 })
 
+test('entries that a power cut left out of the indexes are kept', async () => {
+  const before = readFileSync(file())
+  const { core } = await start()
+  await core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
+  for (let at = 0; at < 5; at++) await core.execute({ type: 'addSupplier', name: `Newest ${at}` })
+  await stop()
+  const database = openEncryptedDatabase(file(), secrets.databaseKey)
+  const ends = database
+    .prepare<[], number>("select pageno * 4096 from dbstat where name like 'sqlite_autoindex_entries__'")
+    .pluck()
+    .all()
+  const readable = readableIn(database)
+  const bytes = readFileSync(file())
+  for (const end of ends) if (end <= before.length) before.copy(bytes, end - 4096, end - 4096, end)
+  writeFileSync(file(), bytes)
+  noteDamage(file(), DAMAGE, 'canNotSell')
+  await start({ isRegistered: true })
+  await stop()
+  expect(readableIn(openEncryptedDatabase(file(), secrets.databaseKey))).toEqual(readable)
+})
+
 test('a PC that can sell without a part of its log keeps it as it is, and copies it no second time', async () => {
   spoil(['entries', 'middle'])
   for (let times = 0; times < 2; times++) {

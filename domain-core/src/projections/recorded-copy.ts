@@ -61,13 +61,13 @@ export const copyRecorded = (connection: SqliteConnection, to: string, deviceId:
       read<{ rows: number | null; last: number }>(
         `select ${rows} as rows, coalesce(max(rowid), 0) as last from main."${table.name}" ${how}`,
       )
-    // An index knows it also when rows can't be read. If none does, the last page still tells where the table ends.
-    const size = sizeBy('count(*)', '') ?? sizeBy('count(*)', 'not indexed') ?? sizeBy('null', 'not indexed')
+    // An index knows how many there are also when some can't be read. Where they end, the table's last page knows best.
+    const size = sizeBy('count(*)', '') ?? sizeBy('count(*)', 'not indexed')
+    const last = sizeBy('null', 'not indexed')?.last ?? size?.last ?? Number.POSITIVE_INFINITY
     let copied = 0
-    const last = size?.last ?? Number.POSITIVE_INFINITY
     for (let first = 1; first <= last; first += ROWS_AT_ONCE) {
       const found = copyBetween(table, first, Math.min(first + ROWS_AT_ONCE - 1, last))
-      if (!size && found === 0) break // nobody knows where it ends
+      if (found === 0 && last === Number.POSITIVE_INFINITY) break
       copied += found
     }
     return copied === size?.rows
