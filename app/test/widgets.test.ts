@@ -173,14 +173,14 @@ const ANEW: Record<string, [happens: () => Promise<void>, holds: string]> = {
     },
     '1112',
   ],
-  'is clicked while it is being typed': [
+  'was just typed, and is clicked': [
     async () => {
       await press(page, 'Tab')
       await amountBox().focus()
       await press(page, 'End', '5')
       await clickBehind()
     },
-    '11512',
+    '12',
   ],
   'is clicked once it was typed and taken': [
     async () => {
@@ -238,8 +238,14 @@ test('a number that is clicked is written anew by the keys on the screen, too', 
   await amountBox().fill('1')
   await below().focus()
   await clickBehind()
-  for (const name of ['1', '2']) await page.getByRole('button', { name, exact: true }).click()
+  const pressKeys = async (...names: string[]) => {
+    for (const name of names) await page.getByRole('button', { name, exact: true }).click()
+  }
+  await pressKeys('1', '2')
   expect(await amountBox().inputValue()).toBe('12')
+  await clickBehind()
+  await pressKeys('3')
+  expect(await amountBox().inputValue()).toBe('3')
 })
 
 test('a number is kept when it can be, and stays as typed when it could not', async () => {

@@ -57,30 +57,25 @@ export const keepFocusInScreen = (event: MouseEvent): void => {
 export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
 
 /**
- * A click into a box for figures selects what it holds, as Tab does: the new number takes the old one's place. The next click
- * places the caret, and so does one into a number that is just being typed. Enter ends that, wherever the focus stays.
+ * A click into a box for figures selects what it holds, as Tab does: the new number takes the old one's place, also where the
+ * old one was just typed. The next click places the caret.
  */
 export const selectClickedFigures = (): void => {
-  let workedIn: EventTarget | null = null
-  const begin = ({ target }: Event) => {
-    workedIn = target
-  }
-  const end = () => {
-    workedIn = null
-  }
-  const isEntered = (box: EventTarget | null): box is HTMLInputElement =>
-    box instanceof HTMLInputElement && /^(numeric|decimal|tel)$/.test(box.inputMode || box.type) && box !== workedIn
-  window.addEventListener('input', begin)
-  window.addEventListener('focusout', end)
-  window.addEventListener('keydown', ({ key }) => key === 'Enter' && end(), true)
+  let clicked: { box: HTMLInputElement; held: string } | null = null
+  const selects = (box: EventTarget | null): box is HTMLInputElement =>
+    box instanceof HTMLInputElement &&
+    /^(numeric|decimal|tel)$/.test(box.inputMode || box.type) &&
+    (box !== clicked?.box || box.value !== clicked.held)
+  window.addEventListener('focusout', () => {
+    clicked = null
+  })
   window.addEventListener('mouseup', event => {
     // After the click, the browser would place the caret in what was selected before.
-    if (isEntered(event.target)) event.preventDefault()
+    if (selects(event.target)) event.preventDefault()
   })
-  window.addEventListener('click', event => {
-    const box = event.target
-    if (!isEntered(box)) return
-    begin(event)
+  window.addEventListener('click', ({ target: box }) => {
+    if (!selects(box)) return
+    clicked = { box, held: box.value }
     // What was selected by dragging stays so.
     if (box.selectionStart === box.selectionEnd) box.select()
   })
