@@ -24,11 +24,14 @@ export const packLevelFor = (
     const level = called(pack) ?? (unitsPerPack === null ? undefined : only(packLevels.filter(holdsAsMany)))
     return level && holdsAsMany(level) ? level.name : null
   }
+  // A shop's own "Unit" may name the pack: a strip is nobody's single unit.
+  const inUnit = unit !== null && unitsPerPack === null ? called(unit) : undefined
+  if (inUnit && inUnit.baseUnits > 1) return inUnit.name
   const scanned = packLevels.find(({ name }) => name === barcodePack)
   const level = scanned ?? only(packLevels)
   if (!level || !holdsAsMany(level)) return null
   // "300, unit: tablet" may well mean single tablets, where the only pack is a strip.
-  const isSure = scanned || unit === null || unitsPerPack !== null || level.baseUnits === 1 || called(unit) === level
+  const isSure = scanned || unit === null || unitsPerPack !== null || level.baseUnits === 1
   return isSure ? level.name : null
 }
 

@@ -154,7 +154,8 @@ test.each([
   [{}, [strip], null, 'strip'],
   [{ unit: 'tablet' }, [strip], null, null],
   [{ unit: 'tablet', unitsPerPack: 10 }, [strip], null, 'strip'],
-  [{ unit: 'Strips' }, [strip], null, 'strip'],
+  [{ unit: 'Strips' }, [strip, box], null, 'strip'],
+  [{ unit: 'strip', unitsPerPack: 10 }, [strip, box], null, null],
 ])('a row of %o counts, of %o with the barcode of %s, %s', (read, levels, barcodePack, counted) => {
   expect(packLevelFor({ pack: null, unitsPerPack: null, unit: null, ...read }, levels, barcodePack)).toBe(counted)
 })

@@ -78,6 +78,9 @@ test('a row’s line and facts leave out what it lacks', () => {
   expect(factsText({ ...read, expiry: '2027-03-31', batchNumber: null, costPerPack: 0, price: null })).toBe(
     '1,200, Expires 31 Mar 2027, Cost GHS 0.00',
   )
+  // A shop's own "Unit" may name the pack, which whoever is asked for it has to see.
+  const strips = { ...read, unit: 'strip', expiry: null, batchNumber: null, costPerPack: null, price: null }
+  expect(factsText(strips)).toMatch(/^1,200 strip,/)
   const dozens = { ...read, quantity: 3, unitsPerPack: 12, unit: 'bar' }
   expect(factsText({ ...dozens, expiry: null, batchNumber: null, costPerPack: null, price: null })).toMatch(
     /^3 pack \(12 bars\),/,

@@ -65,7 +65,7 @@ type Read = NonNullable<Match['read']>
 /** The pack, and how many units it holds if the row says so. */
 const packText = (read: Read): string => {
   const { pack, unitsPerPack, unit } = read
-  if (unitsPerPack === null) return pack ?? ''
+  if (unitsPerPack === null) return pack ?? unit ?? ''
   const units = { units: formatCount(unitsPerPack), unit: countedUnit(unit ?? 'unit', unitsPerPack) }
   return t('import.packOf', { pack: newPackName(read), ...units })
 }
