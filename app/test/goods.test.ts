@@ -141,6 +141,25 @@ test('a click waits for the line that was typed before it, while its product is 
   await expect.poll(() => invoice.inputValue()).toBe('B97')
 })
 
+test('every match for the next line is in sight, also in the smallest window', async () => {
+  const { page, pc } = counter
+  await stockShelves(pc, ['Zinc 10mg', 'Zinc 20mg', 'Zinc 40mg'], { quantity: 0 })
+  await page.setViewportSize({ width: 911, height: 464 })
+  await press(page, 'Control+4')
+  await page.getByRole('tab', { name: 'Deliveries' }).click()
+  await page.getByLabel('Find a product').focus()
+  await press(page, 'gauz', 'Enter')
+  await page.getByLabel('Packs, line 1').waitFor()
+  await page.getByLabel('Find a product').focus()
+  await press(page, 'zinc')
+  await page.getByRole('option').nth(2).waitFor()
+  const isInSight = (option: Element) => {
+    const { x, bottom } = option.getBoundingClientRect()
+    return option.contains(document.elementFromPoint(x + 9, bottom - 9))
+  }
+  await expect.poll(() => page.getByRole('option').nth(2).evaluate(isInSight)).toBe(true)
+})
+
 test('a supplier is paid partly from the till, and never more than they are owed', async () => {
   const { page, pc } = counter
   const { supplierId } = await pc.core.execute({ type: 'addSupplier', name: 'Osu Wholesale', phone: '030 222' })

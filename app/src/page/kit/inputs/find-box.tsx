@@ -165,6 +165,7 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
       )}
       {open && rows.length > 0 && (
         <div
+          ref={intoSight}
           className="choice-list"
           id={`${id}-list`}
           role="listbox"
