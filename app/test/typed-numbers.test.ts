@@ -355,7 +355,11 @@ beforeEach(async () => {
 
 const AFTER: Record<string, (gtin: string) => Promise<void>> = {
   nothing: async () => {},
-  'a key that the form doesn’t know': () => press(page, 'F2'),
+  'a key that the form doesn’t know': async () => {
+    await press(page, 'F2')
+    // Without a pause, a number behind it is the money for a sale, and no first price.
+    await page.waitForTimeout(1100)
+  },
   'a scan': async gtin => {
     await scan(page, gtin)
     await untilRead(page)
