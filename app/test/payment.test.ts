@@ -234,7 +234,7 @@ test('a sale is not recorded without what was scanned in vain until somebody has
   await done().getByText('Total GHS 50.00').waitFor()
 })
 
-test('all that was scanned into a payment is told by name, once, and not what has come into the basket since', async () => {
+test('all that was scanned into a payment is told by name, and not what has come into the basket since', async () => {
   await scan(page, strip)
   await press(page, 'F1')
   await scan(page, amoxicillin.barcodes[0]!.gtin)
@@ -247,6 +247,8 @@ test('all that was scanned into a payment is told by name, once, and not what ha
   await page.getByRole('button', { name: /^One more strip/ }).click()
   await hears(/^Not added to the basket: Amoxicillin 500mg.$/)
   await press(page, 'F1', 'Enter')
+  await hears('Not added to the basket: Amoxicillin 500mg. Go back, or complete this Sale as it is.')
+  await press(page, 'Enter')
   await done().getByText('Total GHS 100.00').waitFor()
 })
 

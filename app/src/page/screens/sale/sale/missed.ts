@@ -12,7 +12,7 @@ export interface Missed {
   /** What it is, once the records have said so. */
   product: { name: string; stockItemId: string | undefined } | null
   at: number
-  /** At the payment. Whoever goes on then, or goes back, knows it. */
+  /** At the payment. Whoever goes on then knows it. */
   told: boolean
 }
 
@@ -23,17 +23,22 @@ const NEXT_CUSTOMER_MS = 10_000
 export const ofThisCustomer = (missed: readonly Missed[], now: number): readonly Missed[] =>
   missed.filter(({ at }) => now < at + NEXT_CUSTOMER_MS)
 
+/** The rest is told again: who scans one of two anew may have forgotten the other. */
+const without = (missed: readonly Missed[], isThere: (one: Missed) => boolean): readonly Missed[] =>
+  missed.some(isThere) ? missed.filter(one => !isThere(one)).map(one => ({ ...one, told: false })) : missed
+
 /** Once there are more of these lines in the basket, however they came there. */
 export const withoutLines = (missed: readonly Missed[], more: Basket): readonly Missed[] =>
-  missed.filter(({ product }) => !more.some(({ stockItemId }) => stockItemId === product?.stockItemId))
+  without(missed, ({ product }) => more.some(({ stockItemId }) => stockItemId === product?.stockItemId))
 
 /**
  * Once this pack has come into the basket: what couldn't be found by itself was found so. Only people who scan on without a
  * look mean another product than the barcode before.
  */
 export const withoutFound = (missed: readonly Missed[], { entered, gtin }: PickedPack): readonly Missed[] =>
-  missed.filter(
-    ({ text, product }) => text !== gtin && (product?.stockItemId || (entered === 'scan' && isBarcode(text))),
+  without(
+    missed,
+    ({ text, product }) => text === gtin || !(product?.stockItemId || (entered === 'scan' && isBarcode(text))),
   )
 
 /** Null when nothing is missing. */
