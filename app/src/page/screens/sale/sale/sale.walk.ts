@@ -40,7 +40,9 @@ export const walk: Walk = {
     await page.getByRole('heading', { name: /Start selling/ }).waitFor()
     await untilRead(page)
     await picture('sale-first-price')
+    await page.waitForTimeout(1100) // a sooner Enter would pay for the sale below
     await type(page, 'Enter')
+    await page.getByText('Type the selling price').waitFor()
     await picture('sale-first-price-needed')
     await type(page, '18.50', 'Enter')
     await page.getByText('1 line').waitFor()
