@@ -83,7 +83,9 @@ export const startProgram = async (
     page: async () => {
       if (!browser) {
         const port = Number(await debugPort(folder, () => over))
-        browser = await chromium.connectOverCDP(`http://127.0.0.1:${pc ? await pc.reach(port) : port}`)
+        const address = `http://127.0.0.1:${pc ? await pc.reach(port) : port}`
+        await pageShown(address, () => over)
+        browser = await chromium.connectOverCDP(address)
       }
       const page = browser.contexts()[0]?.pages()[0]
       if (!page) throw new Error(`The program has no page:\n${written}`)
@@ -112,6 +114,19 @@ const debugPort = async (userData: string, over: () => boolean): Promise<string>
     if (port) return port
     if (over()) throw new Error('The program ended before its window was open')
     await wait(20)
+  }
+}
+
+/** Whoever attaches while the window still goes from its first page to the program's may never hear that it got there. */
+const pageShown = async (address: string, over: () => boolean): Promise<void> => {
+  for (;;) {
+    const list = await fetch(`${address}/json/list`).then(
+      answer => answer.text(),
+      () => '',
+    )
+    if (list.includes('"https://app.invalid/')) return
+    if (over()) throw new Error('The program ended before its window showed the page')
+    await wait(50)
   }
 }
 
