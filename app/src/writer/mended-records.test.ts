@@ -154,7 +154,10 @@ test('entries that a power cut left out of the indexes are kept', async () => {
   const bytes = readFileSync(file())
   for (const end of ends) if (end <= before.length) before.copy(bytes, end - 4096, end - 4096, end)
   writeFileSync(file(), bytes)
-  noteDamage(file(), DAMAGE, 'canNotSell')
+  // They would seem lost, and be recorded again when another PC sends them.
+  const refused = await start({ isRegistered: true }).catch(error => error)
+  expect(refused).toMatchObject({ code: 'SQLITE_CORRUPT_INDEX' })
+  noteDamage(file(), refused, 'canNotSell')
   await start({ isRegistered: true })
   await stop()
   expect(readableIn(openEncryptedDatabase(file(), secrets.databaseKey))).toEqual(readable)

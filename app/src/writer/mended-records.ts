@@ -43,6 +43,21 @@ export const noteDamage = (file: string, error: unknown, note: 'canSell' | 'canN
   }
 }
 
+/**
+ * After a power cut, a cheap disk may have kept the newest entries, but not the indexes that find them. They would seem lost, and
+ * be recorded a second time when another PC sends them.
+ */
+export const refuseLostEntries = (database: Database): void => {
+  if (!database.prepare("select 1 from sqlite_master where name = 'entries'").get()) return // the core makes it
+  const newest = database.prepare<[], { isFound: number }>(`
+    select exists (select 1 from entries where id = newest.id)
+      and exists (select 1 from entries where device_id = newest.device_id and sequence = newest.sequence) as isFound
+    from (select id, device_id, sequence from entries not indexed order by rowid desc limit 1) as newest`)
+  if (newest.get()?.isFound === 0) {
+    throw Object.assign(new Error('An index lacks the newest entry.'), { code: 'SQLITE_CORRUPT_INDEX' })
+  }
+}
+
 export const mendRecords = async (mending: Mending & Pick<CoreDeps, 'noteWorkedOut'>): Promise<void> => {
   const { file, secrets, noteWorkedOut } = mending
   const made = copyOf(file)

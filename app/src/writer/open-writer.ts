@@ -31,7 +31,7 @@ import { openFirstSetup } from './first-setup.ts'
 import { openRecordsHere } from './found-records.ts'
 import { openHardware } from './hardware/hardware.ts'
 import { type HardwarePorts, noHardware } from './hardware/hardware-ports.ts'
-import { mendRecords, noteDamage } from './mended-records.ts'
+import { mendRecords, noteDamage, refuseLostEntries } from './mended-records.ts'
 import { openOpeningImport } from './opening-import/opening-import.ts'
 import { readWorkbook } from './opening-import/read-workbook.ts'
 import type { OwnChain } from './own-chain/own-chain.ts'
@@ -112,6 +112,7 @@ export const openWriter = async (deps: WriterDeps) => {
    */
   const chainToHeed = () => (ownRetirement.now() ? null : ownChain)
   try {
+    refuseLostEntries(database)
     const signingKey = createPrivateKey(secrets.signingKey)
     const core = await openDomainCore({
       db,

@@ -39,7 +39,8 @@ export const copyRecorded = (connection: SqliteConnection, to: string, deviceId:
   const copy = ({ name, columns }: Table, condition = 'true'): number | null => {
     const listed = Object.keys(columns).map(column => `"${column}"`)
     return unlessUnreadable(() =>
-      run(`insert into ${to}."${name}" (${listed}) select ${listed} from main."${name}" where ${condition}`),
+      // One that was recorded twice, since an index lacked it, is copied once.
+      run(`insert or ignore into ${to}."${name}" (${listed}) select ${listed} from main."${name}" where ${condition}`),
     )
   }
 
