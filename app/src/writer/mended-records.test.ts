@@ -178,6 +178,35 @@ test('a PC that can sell without a part of its log keeps it as it is, and copies
   expect(next?.previousHash).toBe(recorded.at(-1)!.hash)
 })
 
+test('a PC on which nobody can sign in is mended, though its log is damaged too', async () => {
+  spoil(['entries', 'middle'], ['staff_members'])
+  noteDamage(file(), DAMAGE, 'canSell')
+  const signIn = { kind: 'execute', command: { type: 'signIn', staffMemberId: 'ama', pin: '4071' } }
+  const { answer } = await start({ isRegistered: true })
+  expect(await answer(signIn)).toMatchObject({ error: { code: 'databaseDamaged' } })
+  const mended = await start({ isRegistered: true })
+  expect(await mended.answer({ kind: 'ownChain' })).toMatchObject({
+    result: { state: 'behind', need: recorded.length },
+  })
+})
+
+test('a PC that has recorded nothing yet joins its pharmacy again', async () => {
+  const { core } = await start()
+  const others = recorded.map(entry => ({ ...entry, deviceId: 'other', id: `other-${entry.sequence}` }))
+  await core.log.receive(others)
+  await stop()
+  const database = openEncryptedDatabase(file(), secrets.databaseKey)
+  database.prepare('delete from entries where device_id = ?').run(secrets.identity.id)
+  database.close()
+  rmSync(mark())
+  await start({ isRegistered: true })
+  await stop()
+  spoil(['entries'])
+  noteDamage(file(), DAMAGE, 'canNotSell')
+  const joining = await start({ isRegistered: true })
+  expect(await joining.answer({ kind: 'ownChain' })).toMatchObject({ result: { state: 'ok' } })
+})
+
 test.each([
   ['its newest entries', 'last', () => {}],
   ['entries of long ago', 'middle', () => {}],

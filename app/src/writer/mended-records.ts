@@ -21,7 +21,7 @@ import { failureName } from '../shared/failure-name.ts'
 import { LEFT_FOR_SELLING } from '../shared/room-for-selling.ts'
 import type { OpenMessage } from '../shared/writer-messages.ts'
 import { openDamagedDatabase } from './encrypted-database.ts'
-import { markKeyOf, readMark, sealMark } from './own-chain/chain-mark.ts'
+import { markKeyOf, NO_MARK, readMark, sealMark } from './own-chain/chain-mark.ts'
 import { copyOf, putAside, removeCopy } from './put-aside.ts'
 import { writeWhole } from './whole-file.ts'
 import { NoRoomToMend } from './why-not-opened.ts'
@@ -122,13 +122,17 @@ const copyInto = (made: string, database: Database | null, { file, secrets }: Me
   }
 }
 
-/** Has this PC wait for its own entries up to the newest one. Answers false if nobody knows any more which that was. */
+/**
+ * Has this PC wait for its own entries up to the newest one, if it has recorded any. Answers false if nobody knows any more which
+ * that was.
+ */
 const markEnd = async (ownEnd: number, { secrets, chainMarkFile }: Mending): Promise<boolean> => {
   const { databaseKey, identity, registered } = secrets
   const key = markKeyOf(databaseKey, identity.id)
   const mark = readMark(chainMarkFile, key, identity.id)
   const sequence = Math.max(ownEnd, mark.head?.sequence ?? 0, mark.owed?.sequence ?? 0)
-  if (!registered || sequence === 0) return false
+  if (!registered) return false
+  if (sequence === 0) return mark !== NO_MARK
   const sealed = sealMark(JSON.stringify({ ...mark, owed: { sequence, hash: null, by: 'mark' } }), key, identity.id)
   mkdirSync(path.dirname(chainMarkFile), { recursive: true })
   await writeWhole(chainMarkFile, '.partial', append => append(sealed))

@@ -231,7 +231,7 @@ export const openWriter = async (deps: WriterDeps) => {
         },
         now: clock.correctedNow,
         hardware: openHardware(core, hardware),
-        failed: (error, isSale) => noteDamage(file, error, isSale ? 'canNotSell' : 'canSell'),
+        failed: (error, canSell) => noteDamage(file, error, canSell ? 'canSell' : 'canNotSell'),
       }),
     )
     let syncStopped: Promise<void> | undefined

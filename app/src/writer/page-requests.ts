@@ -38,9 +38,19 @@ export interface PageRequestsDeps {
   reachCloud(): Promise<{ reached: boolean }>
   /** The corrected time. */
   now(): number
-  /** Called with the error of a request that the program couldn't answer, and whether it was to record a sale. */
-  failed(error: unknown, isSale: boolean): void
+  /** Called with the error of a request that the program couldn't answer, and whether people can sell without it. */
+  failed(error: unknown, canSell: boolean): void
 }
+
+/** Whoever can't do one of these sells nothing. */
+const NEEDED_TO_SELL: ReadonlySet<unknown> = new Set([
+  'session',
+  'staff',
+  'signIn',
+  'openTillSession',
+  'saleStart',
+  'recordSale',
+])
 
 /** A kind without a function here is refused as one that the writer doesn't understand. */
 export type Operations = { [Kind in RequestKind]?: (request: RequestOf<Kind>) => Promise<WriterResult<Kind>> }
@@ -129,7 +139,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       return { ...numberOf(request), ok: true, result: (await operation(request as never)) ?? null }
     } catch (error) {
       if (error instanceof DomainError) return refusal(request, error.code, error.message)
-      deps.failed(error, isRecord(request) && isOfType(request.command, 'recordSale'))
+      deps.failed(error, !NEEDED_TO_SELL.has(whatItAsks(request)))
       return fault(request, error)
     }
   }
@@ -153,5 +163,12 @@ export const fault = (request: unknown, error: unknown): NumberedAnswer => {
 
 const numberOf = (request: unknown): { id?: number } =>
   isRecord(request) && typeof request.id === 'number' ? { id: request.id } : {}
+
+const whatItAsks = (request: unknown): unknown => {
+  if (!isRecord(request)) return undefined
+  const { kind, command, query } = request
+  if (isRecord(command)) return command.type
+  return isRecord(query) ? query.type : kind
+}
 
 const isOfType = (asked: unknown, type: string): boolean => isRecord(asked) && asked.type === type

@@ -25,7 +25,8 @@ export interface ChainMark {
   split: { at: number | null } | null
 }
 
-const NO_MARK: ChainMark = { head: null, owed: null, split: null }
+/** What is read where there is no mark of this PC. */
+export const NO_MARK: ChainMark = { head: null, owed: null, split: null }
 
 /** Never changed: every version of the program must read the marks of earlier ones. */
 const KEY_LABEL = 'corvessa-chain-mark/1'
