@@ -24,13 +24,24 @@ export const removeCopy = (file: string): void =>
 
 /**
  * Renames the records and the files beside them, and answers their new name. The records come last: as long as they are there,
- * the next start tries again.
+ * the next start tries again. If one can't be renamed, the others get their names back, for the newest entries may be in a file
+ * beside the records.
  */
 export const putAside = (file: string): string => {
   let number = 1
   while (existsSync(namedAs(file, number))) number++
   const aside = namedAs(file, number)
-  for (const end of [...BESIDE_DATABASE, '']) if (existsSync(file + end)) renameSync(file + end, aside + end)
+  const renamed: string[] = []
+  try {
+    for (const end of [...BESIDE_DATABASE, '']) {
+      if (!existsSync(file + end)) continue
+      renameSync(file + end, aside + end)
+      renamed.push(end)
+    }
+  } catch (error) {
+    for (const end of renamed) renameSync(aside + end, file + end)
+    throw error
+  }
   console.log(`writer: put the records aside as ${path.basename(aside)}`)
   return aside
 }
