@@ -39,6 +39,7 @@ const start = async (entries: number, { of = chain, startCheckMs = 0, deviceId =
     log: {
       heads: async () => log.slice(-1),
       read: async (_, after, limit) => log.slice(after, after + limit),
+      newestWaiting: async () => null,
     },
     markFile: markFile(),
     startCheckMs,

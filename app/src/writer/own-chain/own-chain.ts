@@ -14,7 +14,7 @@
 
 import { createHash } from 'node:crypto'
 import { DomainError } from '@corvessa/domain-core'
-import { type Entry, type EntryLog, type Evidence, entryIdOf } from '@corvessa/domain-core/signed'
+import { type Entry, type Evidence, entryIdOf, type PartedLog } from '@corvessa/domain-core/signed'
 import { ed25519Verifier, hashedText } from '@corvessa/sync'
 import { failureName } from '../../shared/failure-name.ts'
 import type { OwnChainView } from '../../shared/writer-requests.ts'
@@ -32,7 +32,7 @@ export interface OwnChainOptions {
   /** This PC's own. */
   publicKey: string
   pharmacyKey: string
-  log: Pick<EntryLog, 'heads' | 'read'>
+  log: Pick<PartedLog, 'heads' | 'read' | 'newestWaiting'>
   markFile: string
   /** How long this PC waits at its start for the cloud's word. */
   startCheckMs: number
@@ -168,6 +168,9 @@ export const openOwnChain = async (options: OwnChainOptions) => {
     return refreshing
   }
 
+  // Damage may have cost entries before it: it shows how far the chain had come, also when the mark is gone.
+  const waiting = await log.newestWaiting(deviceId)
+  if (waiting) show(waiting.sequence, waiting.hash, 'mark')
   if (owed) show(owed.sequence, owed.hash, owed.by)
   if (markHead) show(markHead.sequence, markHead.hash, 'mark')
   const endStartCheck = (): void => {

@@ -9,7 +9,7 @@ const START_CHECK_MS = 10_000
 
 export const watchOwnChain = async (core: Core, secrets: DeviceSecrets, markFile: string): Promise<OwnChain> => {
   let told: OwnChainView['state'] = 'ok'
-  const ownChain = await openOwnChain({
+  return openOwnChain({
     deviceId: secrets.identity.id,
     pharmacyId: secrets.identity.pharmacyId,
     publicKey: publicKeyOf(secrets.signingKey),
@@ -22,8 +22,4 @@ export const watchOwnChain = async (core: Core, secrets: DeviceSecrets, markFile
       told = state
     },
   })
-  // Damage may have cost entries before it: it shows how far the chain had come, also when the mark is gone.
-  const waiting = await core.log.newestWaiting(secrets.identity.id)
-  if (waiting) await ownChain.cloudSaid(waiting, false)
-  return ownChain
 }
