@@ -197,6 +197,20 @@ test('a disk that is damaged among entries that are here gives all that follow t
   expect(await b.core.log.read('aa', 0, 1000)).toEqual(recorded)
 })
 
+test('a disk whose damaged records were mended gives also what waits there for lost entries', async () => {
+  const { a, b, known, entries } = await tradeApart()
+  const recorded = await a.core.log.read('aa', 0, 1000)
+  await a.close()
+  writers.splice(writers.indexOf(a), 1)
+  const database = openEncryptedDatabase(fileOf('aa'), KEY)
+  database.exec(`
+    insert into entries_waiting select * from entries where sequence >= ${known};
+    delete from entries where sequence >= ${known - 1}`)
+  database.close()
+  expect(await bringBack(b, 'disk', fileOf('aa'))).toMatchObject({ partly: true, refused: 0, added: entries - known })
+  expect(await b.core.log.read('aa', 0, 1000)).toEqual(recorded)
+})
+
 test('a recovery for which the disk is too small keeps what it took, and the next one brings the rest', async () => {
   const { a, b, known, entries } = await tradeApart(120)
   const file = await exportFrom(a)

@@ -63,15 +63,18 @@ const unlessMissing = (error: NodeJS.ErrnoException): void => {
 }
 
 const readingOf = (database: SqliteFile.Database, store: Pick<EntryLog, 'heads'>): Omit<Reading, 'close'> => {
-  const heads = headsIn(database)
-  const page = database.prepare<[unknown, number], Record<string, unknown>>(
-    `select ${SIGNED_COLUMNS.join(', ')} from entries where device_id = ? and sequence > ?
-    order by sequence limit ${RECOVER_EVERY}`,
-  )
-  let isPartly = false
+  const deviceId = deviceIn(database)
+  const chains = headsIn(database).map(head => ({ ...head, table: 'entries' }))
+  const behindGaps = waitingIn(database)
+  chains.push(...(behindGaps ?? []))
+  let isPartly = behindGaps === null || behindGaps.some(chain => chain.deviceId === deviceId)
 
   /** Reads a PC's entries as far as the disk gives them, also those before the damage in the same page. */
-  const pageAfter = (deviceId: unknown, after: number) => {
+  const pageAfter = ({ table, deviceId }: Chain, after: number) => {
+    const page = database.prepare<[unknown, number], Record<string, unknown>>(
+      `select ${SIGNED_COLUMNS.join(', ')} from ${table} where device_id = ? and sequence > ?
+      order by sequence limit ${RECOVER_EVERY}`,
+    )
     const rows: Record<string, unknown>[] = []
     try {
       for (const row of page.iterate(deviceId, after)) rows.push(row)
@@ -85,25 +88,42 @@ const readingOf = (database: SqliteFile.Database, store: Pick<EntryLog, 'heads'>
   }
 
   /** Behind damage it goes on with what follows the entries that are here: nobody else may have the newest ones. */
-  const readOn = async (deviceId: unknown, after: number) => {
-    const read = pageAfter(deviceId, after)
-    const held = read.rows.length === 0 && (await store.heads()).find(head => head.deviceId === deviceId)
-    return held && held.sequence > after ? pageAfter(deviceId, held.sequence) : read
+  const readOn = async (chain: Chain, after: number) => {
+    const read = pageAfter(chain, after)
+    const held = read.rows.length === 0 && (await store.heads()).find(head => head.deviceId === chain.deviceId)
+    return held && held.sequence > after ? pageAfter(chain, held.sequence) : read
   }
 
   async function* batches(): AsyncGenerator<unknown[]> {
-    for (const { deviceId } of heads) {
-      for (let read = await readOn(deviceId, 0); read.rows.length > 0; read = await readOn(deviceId, read.last)) {
+    for (const chain of chains) {
+      for (let read = await readOn(chain, 0); read.rows.length > 0; read = await readOn(chain, read.last)) {
         yield read.rows.map(entryOf)
       }
     }
   }
 
   return {
-    total: heads.reduce((sum, { sequence }) => sum + sequence, 0),
-    deviceId: deviceIn(database),
+    total: chains.reduce((sum, { sequence }) => sum + sequence, 0),
+    deviceId,
     batches: batches(),
     partly: () => isPartly,
+  }
+}
+
+/** The entries of a PC, or those of its entries that wait for others before them. */
+interface Chain {
+  deviceId: unknown
+  sequence: number
+  table: string
+}
+
+/** Records that were damaged and mended keep all behind a gap there. Null when it can't be read. */
+const waitingIn = (database: SqliteFile.Database): Chain[] | null => {
+  const table = 'entries_waiting'
+  try {
+    return plainTable(database, table, SIGNED_COLUMNS) ? headsIn(database, table).map(head => ({ ...head, table })) : []
+  } catch {
+    return null
   }
 }
 
