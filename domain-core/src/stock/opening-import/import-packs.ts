@@ -24,9 +24,9 @@ export const packLevelFor = (
     const level = called(pack) ?? (unitsPerPack === null ? undefined : only(packLevels.filter(holdsAsMany)))
     return level && holdsAsMany(level) ? level.name : null
   }
-  // A shop's own "Unit" may name the pack: a strip is nobody's single unit.
+  // A shop's own "Unit" may name the pack: a strip is nobody's single unit. The barcode may be that of the box around it.
   const inUnit = unit !== null && unitsPerPack === null ? called(unit) : undefined
-  if (inUnit && inUnit.baseUnits > 1) return inUnit.name
+  if (inUnit && inUnit.baseUnits > 1) return (barcodePack ?? inUnit.name) === inUnit.name ? inUnit.name : null
   const scanned = packLevels.find(({ name }) => name === barcodePack)
   const level = scanned ?? only(packLevels)
   if (!level || !holdsAsMany(level)) return null

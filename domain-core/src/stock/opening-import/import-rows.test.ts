@@ -155,6 +155,7 @@ test.each([
   [{ unit: 'tablet' }, [strip], null, null],
   [{ unit: 'tablet', unitsPerPack: 10 }, [strip], null, 'strip'],
   [{ unit: 'Strips' }, [strip, box], null, 'strip'],
+  [{ unit: 'strip' }, [strip, box], 'box', null],
   [{ unit: 'strip', unitsPerPack: 10 }, [strip, box], null, null],
 ])('a row of %o counts, of %o with the barcode of %s, %s', (read, levels, barcodePack, counted) => {
   expect(packLevelFor({ pack: null, unitsPerPack: null, unit: null, ...read }, levels, barcodePack)).toBe(counted)
