@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type CreditAccount, decidePayment, previewPayment } from './payment-decision.ts'
-import { newPaymentDraft, type PaymentDraft } from './payment-draft.ts'
+import { isBegun, newPaymentDraft, type PaymentDraft } from './payment-draft.ts'
 
 const account = { creditAccountId: 'abena', name: 'Abena', balance: 200, creditLimit: 5200, blocked: false }
 const abena = account as CreditAccount
@@ -49,6 +49,7 @@ test.each<[string, unknown, unknown]>([
     confirmed({ ...momo, ...split, momoAmountText: '20' }),
     { ...cash, ...split, parts: [{ method: 'momo', amount: 2000, reference: null }] },
   ],
+  ['an amount of MoMo is none in cash', isBegun({ ...cash, ...split, momoAmountText: '20' }), false],
   ['MoMo gives no change', confirmed({ ...momo, ...split, momoAmountText: '50.01' }), 'momoTooMuch'],
   ['MoMo of nothing is no amount', confirmed({ ...momo, ...split, momoAmountText: '0' }), 'unreadable'],
   ['a reference has its length', confirmed({ ...momo, referenceText: 'x'.repeat(65) }), 'referenceTooLong'],

@@ -28,9 +28,12 @@ export const newPaymentDraft = (method: PaymentMethod, { split = false } = {}): 
   accountId: null,
 })
 
-/** Whether anything was typed or picked for what is paid next. */
-export const isBegun = ({ cashText, momoAmountText, referenceText, accountText, accountId }: PaymentDraft): boolean =>
-  [cashText, momoAmountText, referenceText, accountText, accountId].some(Boolean)
+/** Whether anything was typed or picked for the method that is shown. The others keep theirs, out of sight. */
+export const isBegun = (draft: PaymentDraft): boolean => {
+  const { method, cashText, momoAmountText, referenceText, accountText, accountId } = draft
+  const entered = { cash: [cashText], momo: [momoAmountText, referenceText], credit: [accountText, accountId] }
+  return entered[method].some(Boolean)
+}
 
 /** Where some of it was paid before. */
 export const draftWithParts = (draft: PaymentDraft, parts: PaymentDraft['parts']): PaymentDraft =>
