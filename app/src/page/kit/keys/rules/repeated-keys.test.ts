@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { newPress, otherPressedSince } from '../presses.ts'
 import { counts } from './repeated-keys.ts'
 
-/** The presses, each with its moment in milliseconds and what it would do; "shown" is when that came up. */
+/** The presses, each with its moment in milliseconds and what it would do, "!" after a warning; "shown" is when that came up. */
 const PRESSES: [presses: string, shown: number, counts: boolean][] = [
   ['Enter 0 save', 0, true],
   // Nobody has read yet what the first one brought up.
@@ -16,6 +16,9 @@ const PRESSES: [presses: string, shown: number, counts: boolean][] = [
   // What still means the same counts as often as it is pressed.
   ['Enter 0 add, Enter 100 add, Enter 200 add', 0, true],
   ['Enter 0 add, Enter 100 add, Enter 200 open', 0, false],
+  ['Enter 0 pay, Enter 450 pay!', 0, false],
+  ['Enter 0 pay, Enter 1050 pay!', 0, true],
+  ['Enter 0 pay!, Enter 450 next', 0, true],
   // Steps that are known by heart need no reading, but a pause between the presses.
   ['Enter 0 step1, Enter 300 step2', 900, false],
   ['Enter 0 step1, Enter 450 step2', 900, true],
@@ -39,7 +42,11 @@ test.each(PRESSES)('of %s, with the last shown at %i ms, the last counts: %s', (
     return { press: newPress(key, begun + Number(at)), meaning }
   })
   const counted = typed.map(({ press, meaning = '' }) =>
-    counts(press, meaning.startsWith('step') ? meaning : { text: meaning }, begun + shown),
+    counts(
+      press,
+      meaning.startsWith('step') ? meaning : { text: meaning, ...(meaning.endsWith('!') && { warns: '!' }) },
+      begun + shown,
+    ),
   )
   expect(counted.at(-1)).toBe(last)
 })

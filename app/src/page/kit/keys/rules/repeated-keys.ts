@@ -1,5 +1,5 @@
 import { markOf } from '../marks.ts'
-import { type Press, pressOf, READ_MS } from '../presses.ts'
+import { GOES_ON_MS, type Press, pressOf, READ_MS } from '../presses.ts'
 import { takesTyping } from '../text-fields.ts'
 import { isSame, type Said, saidBy } from './said-by.ts'
 
@@ -10,6 +10,8 @@ const isKnownByHeart = (meaning: Meaning): meaning is string => typeof meaning =
 
 const meansSame = (one: Meaning, other: Meaning): boolean =>
   isKnownByHeart(one) || isKnownByHeart(other) ? one === other : isSame(one, other)
+
+const warningOf = (meaning: Meaning): string | undefined => (isKnownByHeart(meaning) ? undefined : meaning.warns)
 
 /** What each press did. When the key is pressed again and again, what the first press did. */
 const meanings = new WeakMap<Press, Meaning>()
@@ -25,7 +27,9 @@ export const counts = (press: Press, meaning: Meaning, shownAt: number): boolean
   if (!before || !did) return true
   const nobodyReads = isKnownByHeart(did) && isKnownByHeart(meaning)
   const readFrom = nobodyReads ? before.at : Math.max(before.at, shownAt)
-  if (at > readFrom + READ_MS) return true
+  // A warning is a whole sentence, and many people press Enter once more at the end of a sale.
+  const warnsAnew = warningOf(meaning) !== undefined && warningOf(meaning) !== warningOf(did)
+  if (at > readFrom + (warnsAnew ? GOES_ON_MS : READ_MS)) return true
   meanings.set(press, did)
   return meansSame(meaning, did)
 }
