@@ -238,6 +238,18 @@ test('who paid without seeing that a name was mistyped is told, and types it ane
   await expect.poll(lineTexts).toHaveLength(2)
 })
 
+test('who scans on without seeing that a name was mistyped is told of it before they are paid', async () => {
+  await press(page, 'zinc', 'Enter', 'cetirzine', 'Enter')
+  await scan(page, paracetamol)
+  await press(page, 'F1', '50')
+  await scan(page, '', ['Enter', 'Enter'], 450)
+  await page.getByRole('alert').filter({ hasText: 'Not added to the basket: “cetirzine”. Go back' }).waitFor()
+  await press(page, 'Escape')
+  await scan(page, cetirizine)
+  await press(page, 'F1', '50', 'Enter')
+  await expect.poll(async () => (await sales())[0]).toMatchObject({ lines: { length: 3 } })
+})
+
 test('a scan counts whatever was typed before it', async () => {
   await press(page, 'cet')
   await scan(page, paracetamol)

@@ -5,6 +5,7 @@
 import { t } from '../../../../shared/texts/index.ts'
 import { isBarcode } from '../../../kit/formats/barcode.ts'
 import type { Basket, PickedPack } from './basket/basket.ts'
+import { isAllDigits } from './finder/search-text.ts'
 
 export interface Missed {
   /** The barcode or the name, as it was scanned or typed. */
@@ -31,15 +32,16 @@ const without = (missed: readonly Missed[], isThere: (one: Missed) => boolean): 
 export const withoutLines = (missed: readonly Missed[], more: Basket): readonly Missed[] =>
   without(missed, ({ product }) => more.some(({ stockItemId }) => stockItemId === product?.stockItemId))
 
-/**
- * Once this pack has come into the basket: what couldn't be found by itself was found so. Only people who scan on without a
- * look mean another product than the barcode before.
- */
+/** Once this pack has come into the basket: what couldn't be found by itself was found so. */
 export const withoutFound = (missed: readonly Missed[], { entered, gtin }: PickedPack): readonly Missed[] =>
-  without(
-    missed,
-    ({ text, product }) => text === gtin || !(product?.stockItemId || (entered === 'scan' && isBarcode(text))),
-  )
+  without(missed, ({ text, product, told }) => {
+    if (text === gtin) return true
+    if (product?.stockItemId) return false
+    if (entered !== 'scan') return true
+    // Who scans on without a look means another product than the one before. A scan that was misread is only tried again, and
+    // who was told of a name may scan its pack.
+    return isAllDigits(text) ? !isBarcode(text) : told
+  })
 
 /** Null when nothing is missing. */
 export const missedText = (missed: readonly Missed[]): string | null => {

@@ -110,8 +110,8 @@ test('what was missed is missing until it comes into the basket, or another cust
   const left = (still: readonly Missed[]) => still.map(({ text }) => text)
   const picked = (entered: PickedPack['entered'], gtin?: string) =>
     left(withoutFound(missed, { entered, gtin } as PickedPack))
-  expect(picked('scan', '5000159484695')).toEqual([barcode, '4006381333931'])
-  expect(picked('scan', '4006381333931')).toEqual([barcode])
+  expect(picked('scan', '5000159484695')).toEqual([barcode, '4006381333931', 'parcetmol'])
+  expect(picked('scan', '4006381333931')).toEqual([barcode, 'parcetmol'])
   expect(picked('typed')).toEqual([barcode])
   expect(left(withoutLines(missed, [pack('strip', 10) as BasketItem]))).not.toContain(barcode)
   expect([10_999, 11_000].map(now => ofThisCustomer(missed, now).length)).toEqual([4, 0])

@@ -29,6 +29,8 @@ interface FinderOptions {
 export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) => {
   const [text, setText] = useState('')
   const typedAt = useRef(0)
+  /** The name for which Enter found nothing last, and when it was pressed. */
+  const inVain = useRef({ name: '', at: Number.NEGATIVE_INFINITY })
   const [noted, setNoted] = useState<string | null>(null)
   const [clash, setClash] = useState<SizeClash | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
@@ -122,12 +124,16 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     const entered = parseBasketInput(text, scanned)
     const match = matches[marked]
     if (entered.kind === 'blank') sale.startPaying()
-    else if (entered.kind === 'scan') lookUp(entered.gtin, entered.quantity)
-    else if (isAllDigits(entered.text) && scanned !== null) miss(entered.text, t('scan.misread'))
+    else if (entered.kind === 'scan') {
+      const { name, at } = inVain.current
+      if (pressNow('Enter').at < at + BY_HEART_MS) sale.miss(name)
+      lookUp(entered.gtin, entered.quantity)
+    } else if (isAllDigits(entered.text) && scanned !== null) miss(entered.text, t('scan.misread'))
     else if (!landed) return false
     else if (found.failed) found.refresh()
     else if (match) pick(match, null, quantityOf(entered, match), 'typed')
     else if (isAllDigits(entered.text)) finish(t('search.noMatches', { text: entered.text }))
+    else inVain.current = { name: entered.text, at: pressNow('Enter').at }
     return true
   }
 
@@ -139,8 +145,8 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     if (input.kind === 'scan') lookUp(input.gtin, input.quantity, () => sale.startPaying(draft))
     else if (matches.length > 0 || !landed || found.failed) say(t('search.notPicked', { text: text.trim() }))
     else {
-      // A number is most likely the money that was handed over.
-      const isName = !/^[\d.,]*$/.test(text)
+      // A number is most likely the money that was handed over, or the count of what is not scanned after all.
+      const isName = !/^[\d.,*\s]*$/.test(text)
       // The time of the press, which may have waited for the matches.
       if (isName && pressNow('click').at < typedAt.current + BY_HEART_MS) sale.miss(text)
       // Whoever comes back types or scans anew, and not behind it.
