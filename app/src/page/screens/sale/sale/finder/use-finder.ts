@@ -147,8 +147,9 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     else {
       // A number is most likely the money that was handed over, or the count of what is not scanned after all.
       const isName = !/^[\d.,*\s]*$/.test(text)
+      const readFrom = Math.max(typedAt.current, inVain.current.at)
       // The time of the press, which may have waited for the matches.
-      if (isName && pressNow('click').at < typedAt.current + BY_HEART_MS) sale.miss(text)
+      if (isName && pressNow('click').at < readFrom + BY_HEART_MS) sale.miss(text)
       // Whoever comes back types or scans anew, and not behind it.
       setText('')
       sale.startPaying(draft)
