@@ -19,6 +19,8 @@ const { query, execute } = writerClient
 /** Whoever goes on sooner types by heart, and has not read that nothing was found. */
 const BY_HEART_MS = 1500
 
+const NOTHING_IN_VAIN = { name: '', at: Number.NEGATIVE_INFINITY }
+
 interface FinderOptions {
   notice: string | null
   say: (notice: string | null) => void
@@ -30,7 +32,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
   const [text, setText] = useState('')
   const typedAt = useRef(0)
   /** The name for which Enter found nothing last, and when it was pressed. */
-  const inVain = useRef({ name: '', at: Number.NEGATIVE_INFINITY })
+  const inVain = useRef(NOTHING_IN_VAIN)
   const [noted, setNoted] = useState<string | null>(null)
   const [clash, setClash] = useState<SizeClash | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
@@ -50,9 +52,14 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     if (typed !== '') setNoted(null)
   }
 
+  const empty = () => {
+    setText('')
+    inVain.current = NOTHING_IN_VAIN
+  }
+
   /** Empties the box for the next product, and shows a notice about the last one. */
   const finish = (said: string | null = null) => {
-    setText('')
+    empty()
     say(said)
   }
 
@@ -151,7 +158,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
       // The time of the press, which may have waited for the matches.
       if (isName && pressNow('click').at < readFrom + BY_HEART_MS) sale.miss(text)
       // Whoever comes back types or scans anew, and not behind it.
-      setText('')
+      empty()
       sale.startPaying(draft)
     }
   }
