@@ -5,7 +5,6 @@
 import { t } from '../../../../shared/texts/index.ts'
 import { isBarcode } from '../../../kit/formats/barcode.ts'
 import type { Basket, PickedPack } from './basket/basket.ts'
-import { isAllDigits } from './finder/search-text.ts'
 
 export interface Missed {
   /** The barcode or the name, as it was scanned or typed. */
@@ -15,6 +14,8 @@ export interface Missed {
   at: number
   /** At the payment. Whoever goes on then knows it. */
   told: boolean
+  /** The next product was scanned so soon that nobody can have read that this one wasn't found. */
+  unread: boolean
 }
 
 /** The next customer's first product comes no sooner, and one customer's products hardly come later. */
@@ -34,13 +35,12 @@ export const withoutLines = (missed: readonly Missed[], more: Basket): readonly 
 
 /** Once this pack has come into the basket: what couldn't be found by itself was found so. */
 export const withoutFound = (missed: readonly Missed[], { entered, gtin }: PickedPack): readonly Missed[] =>
-  without(missed, ({ text, product, told }) => {
+  without(missed, ({ text, product, told, unread }) => {
     if (text === gtin) return true
     if (product?.stockItemId) return false
     if (entered !== 'scan') return true
-    // Who scans on without a look means another product than the one before. A scan that was misread is only tried again, and
-    // who was told of a name may scan its pack.
-    return isAllDigits(text) ? !isBarcode(text) : told
+    // Who scans on without a look means another product than the barcode or the name before.
+    return !isBarcode(text) && (told || !unread)
   })
 
 /** Null when nothing is missing. */

@@ -100,13 +100,20 @@ test('the packs of one stock item count together against what is on record, once
 
 test('what was missed is missing until it comes into the basket, or another customer does', () => {
   const product = { name: 'Zinc 20mg', stockItemId: 'zinc' }
-  const one = (text: string, known: Missed['product'] = null): Missed => ({
+  const one = (text: string, known: Missed['product'] = null, unread = false): Missed => ({
     text,
     product: known,
     at: 1000,
     told: false,
+    unread,
   })
-  const missed = [one(barcode, product), one('4006381333931'), one('6031000000016'), one('parcetmol')]
+  const missed = [
+    one(barcode, product),
+    one('4006381333931'),
+    one('6031000000016'),
+    one('soap 2'),
+    one('parcetmol', null, true),
+  ]
   const left = (still: readonly Missed[]) => still.map(({ text }) => text)
   const picked = (entered: PickedPack['entered'], gtin?: string) =>
     left(withoutFound(missed, { entered, gtin } as PickedPack))
@@ -114,7 +121,7 @@ test('what was missed is missing until it comes into the basket, or another cust
   expect(picked('scan', '4006381333931')).toEqual([barcode, 'parcetmol'])
   expect(picked('typed')).toEqual([barcode])
   expect(left(withoutLines(missed, [pack('strip', 10) as BasketItem]))).not.toContain(barcode)
-  expect([10_999, 11_000].map(now => ofThisCustomer(missed, now).length)).toEqual([4, 0])
+  expect([10_999, 11_000].map(now => ofThisCustomer(missed, now).length)).toEqual([5, 0])
 })
 
 test('only what the pharmacy does not stock is noted as asked for', () => {

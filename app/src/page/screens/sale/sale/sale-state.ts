@@ -159,8 +159,8 @@ export interface Sale extends SaleState {
   change: ChangeSale
   /** Changes the paying stage; nothing once it is over. */
   changePaying: (change: (now: Paying) => Partial<Paying>) => void
-  /** Notes what is `missed`. */
-  miss: (text: string) => void
+  /** Notes what is `missed`, and whether they scan on without having read it. */
+  miss: (text: string, unread?: boolean) => void
   /** Says at the payment what is missing. Answers false when nothing is, or when that has been said. */
   tellMissed: () => boolean
   /** Another line, or more of the one that is there. */

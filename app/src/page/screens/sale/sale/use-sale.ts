@@ -83,8 +83,8 @@ export const useSale = (
     if (!kept.now().stock.has(item.stockItemId)) void readStock(kept, item.stockItemId, pack.product.baseUnit)
   }
 
-  const miss: Sale['miss'] = text => {
-    const one: Missed = { text, product: null, at: performance.now(), told: false }
+  const miss: Sale['miss'] = (text, unread = false) => {
+    const one: Missed = { text, product: null, at: performance.now(), told: false, unread }
     change(({ missed }) => ({ missed: [...missed.filter(({ text: before }) => before !== text), one] }))
     if (isBarcode(text)) void nameMissed(kept, text)
   }

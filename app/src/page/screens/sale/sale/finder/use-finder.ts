@@ -45,16 +45,17 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
   )
   const { rows: matches, marked, landed } = found
 
-  const type = (typed: string) => {
-    setText(typed)
-    typedAt.current = performance.now()
-    say(null)
-    if (typed !== '') setNoted(null)
-  }
-
   const empty = () => {
     setText('')
     inVain.current = NOTHING_IN_VAIN
+  }
+
+  const type = (typed: string) => {
+    if (typed === '') empty()
+    else setText(typed)
+    typedAt.current = performance.now()
+    say(null)
+    if (typed !== '') setNoted(null)
   }
 
   /** Empties the box for the next product, and shows a notice about the last one. */
@@ -99,6 +100,8 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
   const failed = (error: unknown) => () => say(errorMessage(errorCodeOf(error)))
 
   const lookUp = (gtin: string, quantity: number, thenDo?: () => void) => {
+    const { name, at } = inVain.current
+    if (pressNow('Enter').at < at + BY_HEART_MS) sale.miss(name, true)
     if (quantity === 0) {
       miss(gtin, t('scan.howMany'))
       return
@@ -131,16 +134,13 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     const entered = parseBasketInput(text, scanned)
     const match = matches[marked]
     if (entered.kind === 'blank') sale.startPaying()
-    else if (entered.kind === 'scan') {
-      const { name, at } = inVain.current
-      if (pressNow('Enter').at < at + BY_HEART_MS) sale.miss(name)
-      lookUp(entered.gtin, entered.quantity)
-    } else if (isAllDigits(entered.text) && scanned !== null) miss(entered.text, t('scan.misread'))
+    else if (entered.kind === 'scan') lookUp(entered.gtin, entered.quantity)
+    else if (isAllDigits(entered.text) && scanned !== null) miss(entered.text, t('scan.misread'))
     else if (!landed) return false
     else if (found.failed) found.refresh()
     else if (match) pick(match, null, quantityOf(entered, match), 'typed')
     else if (isAllDigits(entered.text)) finish(t('search.noMatches', { text: entered.text }))
-    else inVain.current = { name: entered.text, at: pressNow('Enter').at }
+    else if (scanned === null) inVain.current = { name: entered.text, at: pressNow('Enter').at }
     return true
   }
 
