@@ -64,9 +64,13 @@ const unlessMissing = (error: NodeJS.ErrnoException): void => {
 
 const readingOf = (database: SqliteFile.Database, store: Pick<EntryLog, 'heads'>): Omit<Reading, 'close'> => {
   const deviceId = deviceIn(database)
-  const chains = headsIn(database).map(head => ({ ...head, table: 'entries' }))
+  const whole: Chain[] = headsIn(database).map(({ deviceId, sequence }) => ({
+    deviceId,
+    table: 'entries',
+    entries: sequence,
+  }))
   const behindGaps = waitingIn(database)
-  chains.push(...(behindGaps ?? []))
+  const chains = [...whole, ...(behindGaps ?? [])]
   let isPartly = behindGaps === null || behindGaps.some(chain => chain.deviceId === deviceId)
 
   /** Reads a PC's entries as far as the disk gives them, also those before the damage in the same page. */
@@ -103,7 +107,7 @@ const readingOf = (database: SqliteFile.Database, store: Pick<EntryLog, 'heads'>
   }
 
   return {
-    total: chains.reduce((sum, { sequence }) => sum + sequence, 0),
+    total: chains.reduce((sum, { entries }) => sum + entries, 0),
     deviceId,
     batches: batches(),
     partly: () => isPartly,
@@ -113,15 +117,18 @@ const readingOf = (database: SqliteFile.Database, store: Pick<EntryLog, 'heads'>
 /** The entries of a PC, or those of its entries that wait for others before them. */
 interface Chain {
   deviceId: unknown
-  sequence: number
   table: string
+  /** How many there are. */
+  entries: number
 }
 
 /** Records that were damaged and mended keep all behind a gap there. Null when it can't be read. */
 const waitingIn = (database: SqliteFile.Database): Chain[] | null => {
   const table = 'entries_waiting'
   try {
-    return plainTable(database, table, SIGNED_COLUMNS) ? headsIn(database, table).map(head => ({ ...head, table })) : []
+    if (!plainTable(database, table, SIGNED_COLUMNS)) return []
+    const count = database.prepare<[unknown], number>(`select count(*) from ${table} where device_id = ?`).pluck()
+    return headsIn(database, table).map(({ deviceId }) => ({ deviceId, table, entries: count.get(deviceId) ?? 0 }))
   } catch {
     return null
   }
