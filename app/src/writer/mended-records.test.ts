@@ -158,9 +158,9 @@ test('entries that a power cut left out of the indexes are kept', async () => {
   const refused = await start({ isRegistered: true }).catch(error => error)
   expect(refused).toMatchObject({ code: 'SQLITE_CORRUPT_INDEX' })
   noteDamage(file(), refused, 'canNotSell')
-  await start({ isRegistered: true })
+  expect(await suppliersIn(await start())).toBe(SUPPLIERS + 5)
   await stop()
-  expect(readableIn(openEncryptedDatabase(file(), secrets.databaseKey))).toEqual(readable)
+  expect(readableIn(openEncryptedDatabase(file(), secrets.databaseKey))).toEqual(expect.arrayContaining(readable))
 })
 
 test('a PC that can sell without a part of its log keeps it as it is, and copies it no second time', async () => {
@@ -270,10 +270,13 @@ test.each([
   expect(await suppliersIn(next)).toBe(SUPPLIERS)
 })
 
-test('without room for a copy one start says how much is needed, and the next one sells on', async () => {
-  noteDamage(file(), DAMAGE, 'canSell')
-  vi.mocked(statfsSync).mockReturnValue(FULL_DISK)
-  const refused = await start().catch(whyNotOpened)
-  expect(refused).toContain('needs 0.3 GB more free space')
-  expect(await suppliersIn(await start())).toBe(SUPPLIERS)
-})
+test.each(['canSell', 'canNotSell'] as const)(
+  'without room for a copy one start says so, and the next one sells on: %s',
+  async note => {
+    noteDamage(file(), DAMAGE, note)
+    vi.mocked(statfsSync).mockReturnValue(FULL_DISK)
+    const refused = await start().catch(whyNotOpened)
+    expect(refused).toContain('needs 0.3 GB more free space')
+    expect(await suppliersIn(await start())).toBe(SUPPLIERS)
+  },
+)

@@ -102,7 +102,7 @@ const hasRoom = (file: string, note: Note): boolean => {
   const missing = statSync(file).size + LEFT_FOR_SELLING - unfinished - bavail * bsize
   if (missing <= 0) return true
   if (note === 'toldOfRoom') return false
-  if (note === 'canSell') writeFileSync(noteOf(file), 'toldOfRoom')
+  writeFileSync(noteOf(file), 'toldOfRoom')
   throw new NoRoomToMend(missing)
 }
 

@@ -44,11 +44,16 @@ export const copyRecorded = (connection: SqliteConnection, to: string, deviceId:
     )
   }
 
+  let wasAllRead = true
   /** Answers how many could be read. */
   const copyBetween = (table: Table, first: number, last: number): number => {
     // After the last row of a range SQLite looks at the next page. A single row, sought by its number, needs only its own.
     const copied = copy(table, first === last ? `rowid = ${first}` : `rowid between ${first} and ${last}`)
-    if (copied !== null || first === last) return copied ?? 0
+    if (copied !== null) return copied
+    if (first === last) {
+      wasAllRead = false
+      return 0
+    }
     const middle = Math.floor((first + last) / 2)
     return copyBetween(table, first, middle) + copyBetween(table, middle + 1, last)
   }
@@ -64,14 +69,17 @@ export const copyRecorded = (connection: SqliteConnection, to: string, deviceId:
       )
     // An index knows how many there are also when some can't be read. Where they end, the table's last page knows best.
     const size = sizeBy('count(*)', '') ?? sizeBy('count(*)', 'not indexed')
-    const last = sizeBy('null', 'not indexed')?.last ?? size?.last ?? Number.POSITIVE_INFINITY
+    const end = sizeBy('null', 'not indexed')
+    const last = end?.last ?? size?.last ?? Number.POSITIVE_INFINITY
+    wasAllRead = end !== null
     let copied = 0
     for (let first = 1; first <= last; first += ROWS_AT_ONCE) {
       const found = copyBetween(table, first, Math.min(first + ROWS_AT_ONCE - 1, last))
       if (found === 0 && last === Number.POSITIVE_INFINITY) break
       copied += found
     }
-    return copied === size?.rows
+    // An index may also lack some that the table has.
+    return wasAllRead && copied >= (size?.rows ?? Number.POSITIVE_INFINITY)
   }
 
   for (const table of [entries, entriesWaiting, retirementChecks, signedReports, syncEvidence, ...FROM_THE_CLOUD]) {
