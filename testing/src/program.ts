@@ -120,13 +120,31 @@ const debugPort = async (userData: string, over: () => boolean): Promise<string>
 /** Whoever attaches while the window still goes from its first page to the program's may never hear that it got there. */
 const pageShown = async (address: string, over: () => boolean): Promise<void> => {
   for (;;) {
-    const list = await fetch(`${address}/json/list`).then(
-      answer => answer.text(),
-      () => '',
+    const pages = await fetch(`${address}/json/list`).then(
+      async answer => (await answer.json()) as { webSocketDebuggerUrl: string }[],
+      () => [],
     )
-    if (list.includes('"https://app.invalid/')) return
+    for (const page of pages) if (await isLoaded(page.webSocketDebuggerUrl)) return
     if (over()) throw new Error('The program ended before its window showed the page')
     await wait(50)
+  }
+}
+
+const LOADED = "origin === 'https://app.invalid' && document.readyState === 'complete'"
+
+/** Asks the page itself. One that is just being left may never answer. */
+const isLoaded = async (page: string): Promise<boolean> => {
+  const socket = new WebSocket(page)
+  const answer = new Promise<boolean>(resolve => {
+    socket.onopen = () =>
+      socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: LOADED } }))
+    socket.onmessage = ({ data }) => resolve(JSON.parse(data).result?.result?.value === true)
+    socket.onerror = () => resolve(false)
+  })
+  try {
+    return await Promise.race([answer, wait(2000, false)])
+  } finally {
+    socket.close()
   }
 }
 
