@@ -1,8 +1,9 @@
 /**
  * Makes records anew of which a part is damaged.
  *
- * 1. Whatever meets the damage leaves a note, and the next start heeds it. Most of the records are worked out from the log, and
- *    can be again: the rest is copied into a new file, and the core works them out there, as after an update.
+ * 1. A start or a request of the page that meets the damage leaves a note, and the next start heeds it. Most of the records are
+ *    worked out from the log, and can be again: the rest is copied into a new file, and the core works them out there, as after
+ *    an update.
  * 2. If a part of the log itself can't be read, the records stay as they are for as long as the PC can sell with them, and aren't
  *    copied a second time. When it can't, the copy takes their place without the entries that are missing, which come back from
  *    the cloud and the other PCs. The PC's mark says how far its own chain had come: before it has come as far again, this PC

@@ -138,6 +138,7 @@ export const openWriter = async (deps: WriterDeps) => {
     })
     await core.log.takeUpLeft().catch(error => {
       console.error("writer: couldn't take up waiting entries", failureName(error))
+      noteDamage(file, error, 'canSell')
     })
     if (registered) ownChain = await watchOwnChain(core, secrets, deps.chainMarkFile)
     await core.loadMasterCatalogue(ghanaCatalogueFixture)

@@ -9,6 +9,11 @@ const REASONS: Record<string, PlainMessageKey> = {
   SQLITE_IOERR_SHMSIZE: 'startup.database.diskFull', // there was no room for the file that it makes at its opening
   SQLITE_BUSY: 'startup.database.inUse',
   SQLITE_CANTOPEN: 'startup.database.disk',
+  // A part of the file that the disk doesn't give back is mended as damage is.
+  SQLITE_IOERR_READ: 'startup.database.damaged',
+  SQLITE_IOERR_SHORT_READ: 'startup.database.damaged',
+  SQLITE_IOERR_DATA: 'startup.database.damaged',
+  SQLITE_IOERR_CORRUPTFS: 'startup.database.damaged',
   SQLITE_IOERR: 'startup.database.disk',
   SQLITE_READONLY: 'startup.database.disk',
 }

@@ -1,10 +1,7 @@
-import { contributionPages } from '../catalogue/contribution-pages.ts'
-import { catalogueParts } from '../catalogue/master-catalogue/master-catalogue.ts'
 import { isDamaged } from '../database/failure.ts'
 import type { SqliteConnection } from '../database/sqlite.ts'
 import { type Table, tableDdl } from '../database/table.ts'
-import { catalogueRelations } from '../database/tables.ts'
-import { coreMeta } from '../log/core-meta.ts'
+import { catalogueRelations, keptTables, logTables } from '../database/tables.ts'
 import { entries, entriesWaiting } from '../log/entries.ts'
 import { signedReports } from '../log/signed-reports.ts'
 import { syncEvidence } from '../log/sync-evidence.ts'
@@ -16,7 +13,9 @@ import { VERSION_META } from './rebuild.ts'
 const ROWS_AT_ONCE = 10_000
 
 /** What came from the cloud, and how much of it is here. If a part can't be read, all of it comes again, as on a new PC. */
-const FROM_THE_CLOUD = [catalogueParts, contributionPages, ...catalogueRelations, coreMeta]
+const FROM_THE_CLOUD = [...keptTables, ...catalogueRelations].filter(
+  table => table !== signedReports && table !== syncEvidence,
+)
 
 export interface RecordedCopy {
   /** Whether the log is whole: it has all entries of the old one, and no chain with a gap. */
@@ -82,7 +81,7 @@ export const copyRecorded = (connection: SqliteConnection, to: string, deviceId:
     return wasAllRead && copied >= (size?.rows ?? Number.POSITIVE_INFINITY)
   }
 
-  for (const table of [entries, entriesWaiting, retirementChecks, signedReports, syncEvidence, ...FROM_THE_CLOUD]) {
+  for (const table of [...logTables, ...keptTables, ...catalogueRelations]) {
     run(tableDdl(table, 'sqlite').replace(`"${table.name}"`, `${to}.$&`))
   }
   const hasAllEntries = copyReadable(entries)

@@ -7,7 +7,7 @@ import { type OwnChain, openOwnChain } from './own-chain.ts'
 /** How long the cloud is waited for at the start. The shop must open when the cloud is out of reach, too. */
 const START_CHECK_MS = 10_000
 
-export const watchOwnChain = async (core: Core, secrets: DeviceSecrets, markFile: string): Promise<OwnChain> => {
+export const watchOwnChain = (core: Core, secrets: DeviceSecrets, markFile: string): Promise<OwnChain> => {
   let told: OwnChainView['state'] = 'ok'
   return openOwnChain({
     deviceId: secrets.identity.id,
