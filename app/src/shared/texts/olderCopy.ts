@@ -37,7 +37,7 @@ export const olderCopy = {
     'If this PC’s later records were never sent anywhere, they can’t come back. To sell on, the Owner sets this PC up afresh.',
   'olderCopy.afresh.intro':
     'Corvessa starts again here as on a new PC, and needs the internet for that. Choose there that it replaces this PC. What Corvessa online has comes back. All else stays on this PC’s disk: in Manage › PCs, “Read its drive…” brings back what fits, from the file pharmacy-….db in its Corvessa folder.',
-  'olderCopy.afresh.back': 'Wait for its records',
+  'olderCopy.afresh.back': 'Back',
   'olderCopy.split.title': 'This PC’s records no longer match the other PCs’',
   'olderCopy.split.body':
     'It recorded something at a place in its records it had already used, after its data was put back to an older copy. So that the pharmacy’s records stay whole, it has stopped recording.',

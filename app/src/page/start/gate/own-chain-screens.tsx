@@ -14,7 +14,7 @@ import './own-chain-screens.css'
 
 type BehindView = Extract<OwnChainView, { state: 'behind' }>
 
-/** Shown when this PC's data was replaced by an older copy. Once its later records are back, the PC carries on by itself. */
+/** Shown when this PC lacks records that it made. Once they are back, it carries on by itself. */
 export const OlderCopyScreen = ({ view }: { view: BehindView }) => {
   const alone = !useSeveralPcs()
   const left = Math.max(0, view.need - view.have)

@@ -1,7 +1,7 @@
 import { nameOf, openBrowser, openCounterPage, ready } from '@corvessa/testing/counter-page'
 import type { Walk } from '@corvessa/testing/walk'
 
-/** The writer's answers are made up: a PC lacks records only after its disk was damaged. */
+/** The writer's answers are made up: no running program lacks records by itself. */
 export const walk: Walk = {
   args: [],
   go: async (_, picture) => {
