@@ -108,7 +108,7 @@ interface PackChoiceProps {
 
 /** Which pack of a product gets a price. The focus stays in the box for the price. */
 const PackChoice = ({ baseUnit, packLevels, picked, disabled, onPick }: PackChoiceProps) => (
-  <fieldset className="pack-choice" disabled={disabled} onMouseDown={preventDefaultHandler}>
+  <fieldset className="choice-row" disabled={disabled} onMouseDown={preventDefaultHandler}>
     <legend>{t('start.packLevel')}</legend>
     {packLevels.map((packLevel, place) => (
       <button

@@ -1,5 +1,4 @@
 /** What `List` and `Table` share: reaching rows by keyboard, the count below, and the reason when there are no rows. */
-
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { t } from '../../../shared/texts/index.ts'
 import { Icon, type IconName } from '../inputs/icon.tsx'

@@ -93,7 +93,7 @@ export const LinkBarcode = ({ gtin, onLinked, onCancel }: LinkBarcodeProps) => {
                 {t('link.otherProduct')}
               </button>
             </p>
-            <fieldset className="link-levels">
+            <fieldset className="choice-row">
               <legend>{t('link.packLevel')}</legend>
               {choice.product.packLevels.map(({ name, baseUnits }, place) => (
                 <button

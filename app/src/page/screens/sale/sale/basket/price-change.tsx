@@ -124,7 +124,7 @@ export const PriceChangeDrawer = ({ basket, startOn, session, onChange, onCancel
         <PriceBox {...{ box, input, listPrice, packLevel }} refused={problem !== null} onInput={enter} />
         <ErrorLine>{problem}</ErrorLine>
         {basket.length > 1 ? (
-          <fieldset className="price-lines">
+          <fieldset className="choice-row price-lines">
             <legend>{t('price.line')}</legend>
             <div className="rows">
               {basket.map(one => (
