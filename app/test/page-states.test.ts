@@ -264,7 +264,7 @@ test('a registered PC waits for its staff, and then asks who is there', async ()
 
   await page.clock.install()
   await page.reload()
-  const alone = page.getByText('None of the Pharmacy’s other PCs is reached.')
+  const alone = page.getByText('None of the Pharmacy’s other PCs can be reached.')
   await page.getByRole('progressbar').waitFor()
   expect(await alone.count()).toBe(0)
   await page.clock.fastForward(10_000)

@@ -2,7 +2,7 @@ export { type Core, type CoreDeps, DEVICE_ID_META, openDomainCore } from './core
 export { isDamaged } from './database/failure.ts'
 export { type PostgresClient, type PostgresPool, postgresDialect } from './database/postgres.ts'
 export type { SqliteConnection, SqliteStatement } from './database/sqlite.ts'
-export { reusingStatements, sqliteDialect } from './database/sqlite.ts'
+export { reusingStatements, sqliteDialect, tellingFailures } from './database/sqlite.ts'
 export type { Db, Transaction } from './database/tables.ts'
 export { nextTurn } from './database/turns.ts'
 export { type EntryRow, loggedEntryOf, SIGNED_COLUMNS } from './log/entries.ts'

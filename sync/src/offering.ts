@@ -84,7 +84,10 @@ export const openOffering = (options: OfferingOptions) => {
   async function* chainBetween(deviceId: string, after: number, upTo: number): AsyncGenerator<Entry> {
     let reached = after
     for (let few = 1; reached < upTo; few *= 2) {
-      const entries = await store.read(deviceId, reached, Math.min(few, upTo - reached))
+      const entries = await store.read(deviceId, reached, Math.min(few, upTo - reached)).catch(error => {
+        if (reached === after) throw error
+        return [] // those before the one that can't be read go first
+      })
       if (entries.length === 0) return
       yield* entries
       reached += entries.length
@@ -129,20 +132,27 @@ export const openOffering = (options: OfferingOptions) => {
     /**
      * Sends the entries that the peer lacks, as many as may be unanswered. Of all chains the earliest entries go first. If
      * one chain were sent after the other, the peer would have to work out the first again with each frame of the next.
+     *
+     * If an entry can't be read, its chain ends before it, and the others are sent. Then this fails.
      */
     offer: async (peer: Peer, heads: readonly Head[]): Promise<void> => {
       if (peer.framesUnanswered() >= WINDOW_FRAMES) return
       const left: Rest[] = []
+      const unread: unknown[] = []
       for (const head of heads) {
-        const rest = await restOf(peer, head)
+        const rest = await restOf(peer, head).catch(error => void unread.push(error))
         if (rest) left.push(rest)
       }
       while (peer.isOpen && left.length > 0 && peer.framesUnanswered() < WINDOW_FRAMES) {
         const next = left.reduce((first, rest) => (rest.order < first.order ? rest : first))
-        await sendFrame(peer, next)
+        await sendFrame(peer, next).catch(error => {
+          unread.push(error)
+          next.upTo = 0
+        })
         if (peer.reach(next.deviceId) >= next.upTo) left.splice(left.indexOf(next), 1)
         await setImmediate() // a sale may be waiting
       }
+      if (unread.length > 0) throw unread[0]
     },
 
     /** Sends this PC's entry at each place where the peer may have a different one. Once for each place in a session. */

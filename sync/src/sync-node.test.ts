@@ -264,6 +264,28 @@ test('what this PC fails to store is asked for again, after longer and longer wa
   expect(await pc.core.log.heads()).toHaveLength(1)
 })
 
+test('an entry that this PC cannot read keeps back only those behind it', async () => {
+  const { say, heard, pc } = await openWithPeer({
+    entries: 9,
+    more: ({ core: { log } }) => ({
+      store: {
+        ...log,
+        read: async (device, after, limit) => {
+          if (device === 'd' && after < 6 && after + limit >= 6) throw new Error('The disk is damaged.')
+          return log.read(device, after, limit)
+        },
+      },
+    }),
+  })
+  await pc.core.recordGivenName('Front')
+  await say(hello())
+  const sent = heard('entries').flatMap(({ entries }) => entries as Entry[])
+  expect(sent.map(({ deviceId, sequence }) => `${deviceId} ${sequence}`).sort()).toEqual([
+    `${pc.core.device.id} 1`,
+    ...[1, 2, 3, 4, 5].map(sequence => `d ${sequence}`),
+  ])
+})
+
 test('evidence that cannot be kept now is kept later, and the session goes on', async () => {
   let fails = true
   const { say, heard, node, timers, pc, key } = await openWithPeer({

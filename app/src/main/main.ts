@@ -9,6 +9,7 @@ import { type DesktopWindow, openDesktop } from '@corvessa/shell'
 import { sessionEnds } from '@corvessa/shell/system'
 import { pageBridge } from '../bridge/page-bridge.ts'
 import { DEVICE_SETUP, WRITER_PORT } from '../shared/channels.ts'
+import { UPDATE_BACKUPS } from '../shared/database-files.ts'
 import type { DeviceSecrets } from '../shared/device-secrets.ts'
 import type { DeviceAnswer, DeviceCall, LanAnswer, LanCall, WorkingOut } from '../shared/device-setup.ts'
 import { t } from '../shared/texts/index.ts'
@@ -59,7 +60,7 @@ const quitOrder = openQuitOrder({
   writer: () => writer,
   updates: () => updates,
   stopLan: lan.stop,
-  backupDir: path.join(desktop.paths.userData, 'update-backups'),
+  backupDir: path.join(desktop.paths.userData, UPDATE_BACKUPS),
   sessionEnds,
 })
 /** How far the writer has come with working the records out anew. `worksOut` resolves when that begins. */

@@ -10,8 +10,9 @@ export interface OwnRetirement {
 }
 
 /**
- * Whether the signed-in person may set this retired PC up afresh. "withoutRecords": its records are an older copy, or their
- * chain split. A new PC that went on with them would never get what they lack.
+ * Whether this PC may be set up afresh: one that was retired, by an Owner who is signed in there, or one that lacks records,
+ * by an Owner who has proved who they are. "withoutRecords": it lacks some, or its chain split. A new PC that went on with
+ * them would never get what they lack.
  */
 export type MayLeave = 'no' | 'withRecords' | 'withoutRecords'
 

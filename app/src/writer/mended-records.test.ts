@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Entry } from '@corvessa/domain-core'
+import { openCloudKey, publishCatalogue, takeCatalogue } from '@corvessa/testing'
 import type { Database } from 'better-sqlite3-multiple-ciphers'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
@@ -19,6 +20,7 @@ import type { DeviceSecrets } from '../shared/device-secrets.ts'
 import { openDamagedDatabase, openEncryptedDatabase } from './encrypted-database.ts'
 import { noteDamage } from './mended-records.ts'
 import { openWriter, type Writer } from './open-writer.ts'
+import { dropNeedless } from './put-aside.ts'
 import { whyNotOpened } from './why-not-opened.ts'
 
 vi.mock('node:fs', async original => {
@@ -110,6 +112,16 @@ test.each(['suppliers', 'entries_replay_order', 'sqlite_schema', 'catalogue_prod
   },
 )
 
+test('damage that only entries of other PCs meet is mended too', async () => {
+  const others = recorded.map(entry => ({ ...entry, deviceId: 'other', id: `other-${entry.sequence}` }))
+  spoil(['suppliers'])
+  const damaged = await start()
+  await expect(damaged.core.log.receive(others)).rejects.toMatchObject({ code: 'SQLITE_CORRUPT' })
+  const { core } = await start()
+  await core.log.receive(others)
+  expect(await core.log.heads()).toHaveLength(2)
+})
+
 /** The ids of all entries that can be read, whatever lies around them. */
 const readableIn = (database: Database) => {
   const ids: unknown[] = []
@@ -163,6 +175,35 @@ test('entries that a power cut left out of the indexes are kept', async () => {
   expect(readableIn(openEncryptedDatabase(file(), secrets.databaseKey))).toEqual(expect.arrayContaining(readable))
 })
 
+test.each(['canSell', 'canNotSell'] as const)(
+  'entries that the last update has backed up are not missed where the log is damaged: %s',
+  async note => {
+    const kept = readFileSync(file())
+    const updating = await start()
+    await suppliersIn(updating)
+    for (const name of ['Gone', 'Gone, too']) await updating.core.execute({ type: 'addSupplier', name })
+    await updating.core.execute({ type: 'signOut' })
+    const folderOfBackups = path.join(folder, 'update-backups')
+    expect(await updating.closeForUpdate('asked', folderOfBackups)).toMatchObject({ apply: true })
+    writeFileSync(path.join(folderOfBackups, 'before-update-2999.corvessa-backup'), 'damaged')
+    await stop()
+    writeFileSync(file(), kept) // the backup has entries that this log never had
+    const { core } = await start()
+    await core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
+    await core.execute({ type: 'addSupplier', name: 'Added since' })
+    const all = await entriesIn(writer!)
+    await stop()
+
+    spoil(['entries', 'middle'])
+    noteDamage(file(), DAMAGE, note)
+    const mended = await start({ isRegistered: true })
+    expect(await entriesIn(mended)).toEqual(all)
+    expect(await mended.answer({ kind: 'ownChain' })).not.toMatchObject({ result: { state: 'behind' } })
+    expect(await suppliersIn(await start())).toBe(SUPPLIERS + 1)
+    await expect.poll(asides).toEqual([])
+  },
+)
+
 test('a PC that can sell without a part of its log keeps it as it is, and copies it no second time', async () => {
   spoil(['entries', 'middle'])
   for (let times = 0; times < 2; times++) {
@@ -178,16 +219,58 @@ test('a PC that can sell without a part of its log keeps it as it is, and copies
   expect(next?.previousHash).toBe(recorded.at(-1)!.hash)
 })
 
-test('a PC on which nobody can sign in is mended, though its log is damaged too', async () => {
-  spoil(['entries', 'middle'], ['staff_members'])
+test.each([
+  ['staff_members', { kind: 'execute', command: { type: 'signIn', staffMemberId: 'ama', pin: '4071' } }],
+  ['till_sessions_open', { kind: 'query', query: { type: 'tillSession' } }],
+])('a PC that sells nothing without its %s is mended, though its log is damaged too', async (table, needed) => {
+  spoil(['entries', 'middle'], [table])
   noteDamage(file(), DAMAGE, 'canSell')
-  const signIn = { kind: 'execute', command: { type: 'signIn', staffMemberId: 'ama', pin: '4071' } }
   const { answer } = await start({ isRegistered: true })
-  expect(await answer(signIn)).toMatchObject({ error: { code: 'databaseDamaged' } })
+  expect(await answer(needed)).toMatchObject({ error: { code: 'databaseDamaged' } })
   const mended = await start({ isRegistered: true })
   expect(await mended.answer({ kind: 'ownChain' })).toMatchObject({
     result: { state: 'behind', need: recorded.length },
   })
+})
+
+test.each(['core_meta', 'catalogue_parts', 'catalogue_products'])(
+  'products that came from the cloud are there without it after damage in %s',
+  async name => {
+    const published = publishCatalogue(openCloudKey(), 50)
+    await takeCatalogue(await start(), published)
+    await stop()
+    spoil([name])
+    noteDamage(file(), DAMAGE, 'canSell')
+    const { core } = await start()
+    await core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
+    const products: { productId: string; name: string }[] = published.texts.flatMap(text => JSON.parse(text))
+    for (const { productId, name: text } of products) {
+      expect(await core.query({ type: 'searchProducts', text })).toContainEqual(expect.objectContaining({ productId }))
+    }
+  },
+)
+
+test('a spoilt catalogue comes again from another PC, though a newer one has begun to arrive', async () => {
+  const held = publishCatalogue(openCloudKey(), 50)
+  const newer = publishCatalogue(openCloudKey(), 51)
+  const { core } = await start()
+  await takeCatalogue({ core }, held)
+  await core.catalogueCopies.keepPart(51, 0, newer.texts[0]!)
+  await stop()
+  spoil(['core_meta'], ['catalogue_products'])
+  noteDamage(file(), DAMAGE, 'canSell')
+  await takeCatalogue(await start(), held)
+})
+
+test('a spoilt catalogue keeps no PC from opening, also when an earlier version of the program took it', async () => {
+  await takeCatalogue(await start(), publishCatalogue(openCloudKey(), 50))
+  await stop()
+  const database = openEncryptedDatabase(file(), secrets.databaseKey)
+  database.exec(`update catalogue_parts set text = replace(text, '"packLevels"', '"packs"')`)
+  database.close()
+  spoil(['catalogue_products'])
+  noteDamage(file(), DAMAGE, 'canSell')
+  expect(await suppliersIn(await start())).toBe(SUPPLIERS)
 })
 
 test('a PC that has recorded nothing yet joins its pharmacy again', async () => {
@@ -221,8 +304,9 @@ test.each([
   expect(held).toEqual(recorded.slice(0, held.length))
   expect(await answer({ kind: 'ownChain' })).toMatchObject({ result: { have: held.length, need: recorded.length } })
   await expect(core.recordGivenName('Front')).rejects.toMatchObject({ code: 'olderCopy' })
-  // Of those behind a gap nobody else may know.
-  await expect.poll(asides).toHaveLength(which === 'middle' ? 1 : 0)
+  // Nobody else may have what can't be read.
+  await dropNeedless(file(), secrets.databaseKey, core.log)
+  expect(asides()).toHaveLength(1)
 
   // Those behind the damage need not be sent.
   const missing = which === 'last' ? recorded.slice(held.length) : recorded.slice(held.length, held.length + 20)

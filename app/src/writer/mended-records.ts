@@ -4,23 +4,35 @@
  * 1. A start or a request of the page that meets the damage leaves a note, and the next start heeds it. Most of the records are
  *    worked out from the log, and can be again: the rest is copied into a new file, and the core works them out there, as after
  *    an update.
- * 2. If a part of the log itself can't be read, the records stay as they are for as long as the PC can sell with them, and aren't
- *    copied a second time. When it can't, the copy takes their place without the entries that are missing, which come back from
- *    the cloud and the other PCs. The PC's mark says how far its own chain had come: before it has come as far again, this PC
- *    records nothing.
+ * 2. If a part of the log itself can't be read, its entries are taken from the backups that updates have left. Newer ones may
+ *    still be missing: then the records stay as they are for as long as the PC can sell with them, and aren't copied a second
+ *    time. When it can't, the copy takes their place without the entries that are missing, which come back from the cloud and
+ *    the other PCs. The PC's mark says how far its own chain had come: before it has come as far again, this PC records nothing.
  * 3. The copy takes the records' place once it is whole on the disk. If the program ends before that, nothing has changed; if it
  *    ends between the two renamings, the next start does the second one.
  * 4. The old file stays, under another name, until every entry that can be read in it is in the log.
  * 5. If the disk has no room for the copy, one start says how much is needed. The next one opens the records as they are.
  */
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { type CoreDeps, copyRecorded, isDamaged, nextTurn, type RecordedCopy } from '@corvessa/domain-core'
+import type { Entry } from '@corvessa/domain-core/signed'
 import type { Database } from 'better-sqlite3-multiple-ciphers'
-import { DAMAGE_NOTE } from '../shared/database-files.ts'
+import { DAMAGE_NOTE, UPDATE_BACKUPS } from '../shared/database-files.ts'
 import { failureName } from '../shared/failure-name.ts'
 import { LEFT_FOR_SELLING } from '../shared/room-for-selling.ts'
 import type { OpenMessage } from '../shared/writer-messages.ts'
+import { openBackupFile } from './backups/backup-file.ts'
 import { openDamagedDatabase } from './encrypted-database.ts'
 import { markKeyOf, NO_MARK, readMark, sealMark } from './own-chain/chain-mark.ts'
 import { copyOf, putAside, removeCopy } from './put-aside.ts'
@@ -67,12 +79,13 @@ export const mendRecords = async (mending: Mending & Pick<CoreDeps, 'noteWorkedO
   const note = readFileSync(noteOf(file), 'utf8') as Note
   if (note === 'logIsDamaged' || !hasRoom(file, note)) return
   // After years of trade the copying takes half a minute, and then all is worked out: the person at the counter sees that now.
+  // How many entries there are isn't known yet: the file's pages stand for them.
   noteWorkedOut?.(0, statSync(file).size / PAGE)
   await nextTurn()
   // As long as it is open, no second copy of the program gets as far as this.
   const database = unlessDamaged(() => openDamagedDatabase(file, secrets.databaseKey))
   try {
-    const copied = copyInto(made, database, mending)
+    const copied = await copyInto(made, database, mending)
     const takesPlace = copied?.isWhole || (note === 'canNotSell' && (await markEnd(copied?.ownEnd ?? 0, mending)))
     if (takesPlace) giveWay(file, copied && made)
     else writeFileSync(noteOf(file), 'logIsDamaged')
@@ -108,18 +121,33 @@ const hasRoom = (file: string, note: Note): boolean => {
 }
 
 /** Null when nothing can be read. */
-const copyInto = (made: string, database: Database | null, { file, secrets }: Mending): RecordedCopy | null => {
+const copyInto = async (made: string, database: Database | null, mending: Mending): Promise<RecordedCopy | null> => {
+  const { file, secrets } = mending
   try {
     removeCopy(file)
     if (!database) return null
     mkdirSync(path.dirname(made))
     database.prepare('attach ? as made').run(made) // under the same key
-    const copied = copyRecorded(database, 'made', secrets.identity.id)
+    const copied = await copyRecorded(database, 'made', secrets.identity.id, () => keptBeforeUpdates(mending))
     // A write-ahead log that stayed behind would be taken for the new file's.
     database.pragma('journal_mode = delete')
     return copied
   } finally {
     database?.close()
+  }
+}
+
+/** What the backups hold that updates have left: all entries that this PC had then. */
+async function* keptBeforeUpdates({ file, secrets }: Mending): AsyncGenerator<Entry[]> {
+  const { identity, databaseKey: pharmacyKey } = secrets
+  const folder = path.join(path.dirname(file), UPDATE_BACKUPS)
+  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+    try {
+      const { batches } = await openBackupFile(path.join(folder, name), { ...identity, pharmacyKey })
+      yield* batches as AsyncIterable<Entry[]>
+    } catch (error) {
+      console.error("writer: couldn't read a backup", failureName(error)) // another one may do
+    }
   }
 }
 

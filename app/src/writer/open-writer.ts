@@ -9,10 +9,12 @@ import { ghanaCatalogueFixture, ghanaCountryPack } from '@corvessa/country-pack-
 import {
   type Core,
   type CoreDeps,
+  isDamaged,
   nextTurn,
   openDomainCore,
   reusingStatements,
   sqliteDialect,
+  tellingFailures,
 } from '@corvessa/domain-core'
 import type { DeviceKey, HeldKeys, TimeKey } from '@corvessa/sync'
 import { Kysely } from 'kysely'
@@ -101,7 +103,11 @@ export const openWriter = async (deps: WriterDeps) => {
   await mendRecords(deps)
   const database = openRecordsHere(file, secrets.databaseKey)
   copyWhenQuiet(database)
-  const db: CoreDeps['db'] = new Kysely({ dialect: sqliteDialect(reusingStatements(database)) })
+  // Sync, backups and what else works by itself only tries again: nobody at the counter sees that it failed.
+  const connection = tellingFailures(database, error => {
+    if (isDamaged(error)) noteDamage(file, error, 'canSell')
+  })
+  const db: CoreDeps['db'] = new Kysely({ dialect: sqliteDialect(reusingStatements(connection)) })
   let ownChain: OwnChain | null = null
   let sync: PharmacySync | null = null
   let retirements: Retirements | null = null

@@ -42,12 +42,14 @@ export interface PageRequestsDeps {
   failed(error: unknown, canSell: boolean): void
 }
 
-/** Whoever can't do one of these sells nothing. */
+/** Whoever can't do one of these sells nothing. Some people can't before they have closed the till of others. */
 const NEEDED_TO_SELL: ReadonlySet<unknown> = new Set([
   'session',
   'staff',
   'signIn',
+  'tillSession',
   'openTillSession',
+  'closeTillSession',
   'saleStart',
   'recordSale',
 ])

@@ -1,6 +1,6 @@
 /**
  * Records that made room for others stay beside them under another name, since they may hold what nobody else has. They go once
- * every entry that can be read in them is in the log.
+ * the log has as many entries as they have.
  */
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
@@ -72,6 +72,8 @@ const isHeld = async (aside: string, hexKey: string, log: Pick<EntryLog, 'read'>
         // Each entry names the one before it: who has this one has all of them.
         const [held] = await log.read(String(deviceId), newest.sequence - 1, 1)
         if (held?.hash !== newest.hash) return false
+        // The newest ones can't be read here now. As long as the log lacks them, this may be all that is left of them.
+        if ((await log.read(String(deviceId), sequence - 1, 1)).length === 0) return false
       }
     }
     return true

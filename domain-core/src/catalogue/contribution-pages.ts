@@ -127,7 +127,7 @@ const applyFromPage = async (trx: Transaction, businessId: string, item: unknown
 }
 
 const HELD_META = 'contributionsHeld'
-const EPOCH_META = 'contributionsEpoch'
+export const EPOCH_META = 'contributionsEpoch'
 const SINCE_META = 'contributionsSince'
 
 /** The numbering of which this PC holds pages: how many of its items are held, its name, and since when it counts. */

@@ -57,6 +57,38 @@ export const reusingStatements = (connection: SqliteConnection, kept = STATEMENT
   }
 }
 
+/** The same connection, which also tells of each statement that fails, whoever asked for it. */
+export const tellingFailures = (connection: SqliteConnection, failed: (error: unknown) => void): SqliteConnection => {
+  const telling =
+    <Given, Answer>(ask: (given: Given) => Answer) =>
+    (given: Given): Answer => {
+      try {
+        return ask(given)
+      } catch (error) {
+        failed(error)
+        throw error
+      }
+    }
+  return {
+    get inTransaction() {
+      return connection.inTransaction
+    },
+    prepare: telling(sql => {
+      const statement = connection.prepare(sql)
+      return {
+        reader: statement.reader,
+        get busy() {
+          return statement.busy
+        },
+        all: telling(parameters => statement.all(parameters)),
+        get: telling(parameters => statement.get(parameters)),
+        run: telling(parameters => statement.run(parameters)),
+      }
+    }),
+    close: () => connection.close(),
+  }
+}
+
 /** Gives a prepared query the connection that its `db` stands for. */
 export class OneConnectionAdapter extends SqliteAdapter {
   readonly connection: SqliteConnection

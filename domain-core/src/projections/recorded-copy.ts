@@ -1,8 +1,16 @@
+import { EPOCH_META } from '../catalogue/contribution-pages.ts'
+import { MANIFEST_META } from '../catalogue/master-catalogue/catalogue-copies.ts'
+import {
+  VERSION_META as CATALOGUE_VERSION_META,
+  catalogueParts,
+  SERIAL_META,
+} from '../catalogue/master-catalogue/master-catalogue.ts'
 import { isDamaged } from '../database/failure.ts'
 import type { SqliteConnection } from '../database/sqlite.ts'
 import { type Table, tableDdl } from '../database/table.ts'
 import { catalogueRelations, keptTables, logTables } from '../database/tables.ts'
-import { entries, entriesWaiting } from '../log/entries.ts'
+import { entries, entriesWaiting, entryRow } from '../log/entries.ts'
+import type { Entry } from '../log/entry.ts'
 import { signedReports } from '../log/signed-reports.ts'
 import { syncEvidence } from '../log/sync-evidence.ts'
 import { retirementChecks } from '../oversight/retirements.ts'
@@ -11,8 +19,9 @@ import { VERSION_META } from './rebuild.ts'
 
 /** So that damage costs little more than the rows that it spoils. */
 const ROWS_AT_ONCE = 10_000
+/** A power of two, as half of it is tried next. No table from the cloud has twice as many. */
+const ROWS_TO_DAMAGE = 2 ** 19
 
-/** What came from the cloud, and how much of it is here. If a part can't be read, all of it comes again, as on a new PC. */
 const FROM_THE_CLOUD = [...keptTables, ...catalogueRelations].filter(
   table => table !== signedReports && table !== syncEvidence,
 )
@@ -28,10 +37,16 @@ export interface RecordedCopy {
  * Copies all that isn't worked out from the log into an empty SQLite database, which is attached under the name `to`. The
  * first opening of that one works out the rest.
  *
- * If the log isn't whole there, the PC joins its pharmacy again with what it has. The entries behind a gap wait for the missing
- * ones, as if they had been sent too early.
+ * Entries that can't be read are looked for among those that were `kept` elsewhere. If the log isn't whole then either, the PC
+ * joins its pharmacy again with what it has. The entries behind a gap wait for the missing ones, as if they had been sent too
+ * early.
  */
-export const copyRecorded = (connection: SqliteConnection, to: string, deviceId: string): RecordedCopy => {
+export const copyRecorded = async (
+  connection: SqliteConnection,
+  to: string,
+  deviceId: string,
+  kept: () => AsyncIterable<readonly Entry[]>,
+): Promise<RecordedCopy> => {
   const run = (sql: string) => connection.prepare(sql).run([]).changes
 
   /** Answers how many rows were copied; null when one of them can't be read, and then there are none. */
@@ -41,6 +56,19 @@ export const copyRecorded = (connection: SqliteConnection, to: string, deviceId:
       // One that was recorded twice, since an index lacked it, is copied once.
       run(`insert or ignore into ${to}."${name}" (${listed}) select ${listed} from main."${name}" where ${condition}`),
     )
+  }
+
+  /** Copies the rows before the first damage and behind the last. Answers whether these are all. */
+  const copyToDamage = (table: Table): boolean => {
+    if (copy(table) !== null) return true
+    for (const end of ['asc', 'desc']) {
+      const order = (table.rows === 'byKey' ? table.key : ['rowid']).map(column => `${column} ${end}`)
+      let rows = 0
+      for (let more = ROWS_TO_DAMAGE; more >= 1; more /= 2) {
+        if (copy(table, `true order by ${order} limit ${rows + more}`) !== null) rows += more
+      }
+    }
+    return false
   }
 
   let wasAllRead = true
@@ -81,17 +109,56 @@ export const copyRecorded = (connection: SqliteConnection, to: string, deviceId:
     return wasAllRead && copied >= (size?.rows ?? Number.POSITIVE_INFINITY)
   }
 
+  /**
+   * Takes what the index of the old log names, and the copy lacks. Answers whether nothing is missing any more. If that index
+   * can't be read, all is taken.
+   */
+  const fillGaps = async (): Promise<boolean> => {
+    const places = unlessUnreadable(() =>
+      connection
+        .prepare(`
+          select device_id || ' ' || sequence as place from main.entries as old where not exists (
+            select 1 from ${to}.entries as new where new.device_id = old.device_id and new.sequence = old.sequence
+          )`)
+        .all([]),
+    ) as { place: string }[] | null
+    const missing = places && new Set(places.map(({ place }) => place))
+    if (missing?.size === 0) return true
+    const columns = Object.keys(entries.columns) as (keyof typeof entries.columns)[]
+    const add = connection.prepare(`
+      insert or ignore into ${to}.entries (${columns}) values (${columns.map(() => '?')})`)
+    run('begin')
+    for await (const found of kept()) {
+      for (const entry of found) {
+        if (missing && !missing.delete(`${entry.deviceId} ${entry.sequence}`)) continue
+        const row = entryRow(entry)
+        add.run(columns.map(column => row[column]))
+      }
+      if (missing?.size === 0) break
+    }
+    run('commit')
+    return missing?.size === 0
+  }
+
   for (const table of [...logTables, ...keptTables, ...catalogueRelations]) {
     run(tableDdl(table, 'sqlite').replace(`"${table.name}"`, `${to}.$&`))
   }
-  const hasAllEntries = copyReadable(entries)
+  const hasAllEntries = copyReadable(entries) || (await fillGaps())
   copyReadable(entriesWaiting)
   for (const table of [signedReports, syncEvidence]) copy(table)
   if (copy(retirementChecks) === null) {
     run(`insert into ${to}.retirement_checks select id, 0 from ${to}.entries where type = 'deviceRetired'`)
   }
-  if (!FROM_THE_CLOUD.every(table => copy(table) !== null)) {
-    for (const { name } of FROM_THE_CLOUD) run(`delete from ${to}."${name}"`)
+  const spoilt = FROM_THE_CLOUD.filter(table => !copyToDamage(table))
+  if (spoilt.length > 0) {
+    // The next opening makes the Master Catalogue anew from its parts. If one of them is spoilt, all of it comes again, as on a
+    // new PC, and until then people sell with the rest.
+    const due = [CATALOGUE_VERSION_META, EPOCH_META, ...(spoilt.includes(catalogueParts) ? [MANIFEST_META] : [])]
+    for (const key of due) run(`delete from ${to}.core_meta where key = '${key}'`)
+    // Else the older copy that comes with the program would take the place of this one. Parts of a newer one may be there too.
+    run(`
+      insert or ignore into ${to}.core_meta
+      select '${SERIAL_META}', min(serial) from ${to}.catalogue_parts having min(serial) is not null`)
   }
   run(`delete from ${to}.core_meta where key = '${VERSION_META}'`)
 

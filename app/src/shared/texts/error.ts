@@ -15,7 +15,7 @@ export const error = {
     'That merge was decided already, or the products no longer match. The list now shows what is left.',
   'error.other': "The Sale couldn't be completed. Please try again.",
   'error.databaseDamaged':
-    'A part of this PC’s records can’t be read. Close Corvessa and open it again, which mends it. If this comes again, sell on without that part, and call Corvessa.',
+    'A part of this PC’s records can’t be read. Close Corvessa and open it again, which mends them. If you see this again, carry on without that part, and call Corvessa.',
   'error.invalidSupplier': 'Check the Supplier’s name, phone and notes.',
   'error.supplierNameTaken': 'There is already a Supplier with that name.',
   'error.unknownSupplier': 'That Supplier can’t be found here.',

@@ -20,7 +20,7 @@ export const olderCopy = {
   'olderCopy.waiting.byMarkAlone':
     'This PC remembers making them. Connect it to the internet, and they come back from Corvessa online.',
   'olderCopy.kept.bodyAlone': 'Every sale and change made on this PC before stays as it was.',
-  'olderCopy.kept.title': 'All else is kept',
+  'olderCopy.kept.title': 'Everything else is kept',
   'olderCopy.kept.body':
     'Every sale and change made on this PC before stays as it was. Stock can be looked up on another PC meanwhile.',
   'olderCopy.left': 'records still to come back',
@@ -34,9 +34,9 @@ export const olderCopy = {
   'olderCopy.never.body':
     'If this PC’s later records were never sent anywhere, they can’t come back. Ask the Owner to retire this PC on another PC (Manage › PCs › Retire…), then to set it up afresh here.',
   'olderCopy.never.bodyAlone':
-    'If this PC’s later records were never sent anywhere, they can’t come back. To sell on, the Owner sets this PC up afresh.',
+    'If this PC’s later records were never sent anywhere, they can’t come back. To go on selling, the Owner sets this PC up afresh.',
   'olderCopy.afresh.intro':
-    'Corvessa starts again here as on a new PC, and needs the internet for that. Choose there that it replaces this PC. What Corvessa online has comes back. All else stays on this PC’s disk: in Manage › PCs, “Read its drive…” brings back what fits, from the file pharmacy-….db in its Corvessa folder.',
+    'Corvessa starts again as on a new PC, for which it needs the internet. When it asks which PC it replaces, choose this one. What Corvessa online has comes back. Everything else stays on this PC’s disk: in Manage › PCs, “Read its drive…” brings back what fits, from the file pharmacy-….db in its Corvessa folder.',
   'olderCopy.afresh.back': 'Back',
   'olderCopy.split.title': 'This PC’s records no longer match the other PCs’',
   'olderCopy.split.body':
@@ -48,5 +48,5 @@ export const olderCopy = {
   'olderCopy.split.next':
     'Ask the Owner to retire this PC on another PC (Manage › PCs › Retire…), then to set it up afresh here. Then count the stock and the cash, as after a Data Loss.',
   'olderCopy.split.nextAlone':
-    'To sell on, the Owner sets this PC up afresh. Then count the stock and the cash, as after a Data Loss.',
+    'To go on selling, the Owner sets this PC up afresh. Then count the stock and the cash, as after a Data Loss.',
 } as const satisfies Family<'olderCopy'>

@@ -10,9 +10,9 @@ export const startup = {
   'startup.noDpapi': "Windows data protection (DPAPI) isn't available, so the database can't be unlocked.",
   'startup.noDatabase': "The database couldn't be opened: {reason}",
   'startup.database.notOurs':
-    "It is damaged, or it isn't this PC's. Open Corvessa again. If this comes again, call Corvessa.",
+    "It is damaged, or it isn't this PC's. Open Corvessa again. If you see this again, call Corvessa.",
   'startup.database.damaged':
-    'It is damaged. Open Corvessa again, which mends it if it can. If this comes again, call Corvessa.',
+    'It is damaged. Open Corvessa again, which mends it if it can. If you see this again, call Corvessa.',
   'startup.database.noRoomToMend':
     'A part of it is damaged, and mending it needs {room} GB more free space on this disk. Free some, then open Corvessa again.',
   'startup.database.diskFull': 'The disk is full. Nothing is lost: free some space on it, then open Corvessa again.',

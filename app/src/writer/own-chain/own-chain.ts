@@ -1,7 +1,8 @@
 /**
- * Keeps this PC from recording anything after its data was put back to an older copy. It would sign new entries at places of
- * its chain that it has used before, and the other PCs could never take them. So it records nothing while anybody shows more of
- * its chain than it has itself ("behind"), or another entry at the same place ("split").
+ * Keeps this PC from recording anything while it lacks entries that it made, since its data was put back to an older copy, or
+ * damaged. It would sign new ones at places of its chain that it has used before, and the other PCs could never take them. So it
+ * records nothing while anybody shows more of its chain than it has itself ("behind"), or another entry at the same place
+ * ("split").
  *
  * 1. The PC's mark, the cloud and other PCs show how far the chain had come. An entry that the mark or the cloud has shown is
  *    waited for until the log has it.

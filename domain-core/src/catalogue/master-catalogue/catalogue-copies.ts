@@ -13,7 +13,14 @@ import { isRecord, isWholeNumber, type Unchecked } from '../../vocabulary/checks
 import { DomainError, refuse } from '../../vocabulary/refusal.ts'
 import { trimmedText } from '../product-checks.ts'
 import { inStretches } from './checked-copy.ts'
-import { type ChangedProduct, changesForCopy, loadedSerial, newerCopy, replaceCopy } from './master-catalogue.ts'
+import {
+  type ChangedProduct,
+  changesForCopy,
+  loadedSerial,
+  newerCopy,
+  replaceCopy,
+  VERSION_META,
+} from './master-catalogue.ts'
 
 /** A published copy changed products that are stocked here. Every PC that loads the copy says so. */
 export interface CatalogueChanged {
@@ -69,12 +76,15 @@ export interface CatalogueCopies {
 }
 
 export interface MasterCatalogue {
-  /** Loads a copy that is complete already. It records no entry, so that a new PC can do it before it can sign. */
+  /**
+   * Loads a copy that is complete already, or anew the one that is held, if damage has spoilt it. It records no entry, so that a
+   * new PC can do it before it can sign.
+   */
   loadMasterCatalogue(copy: MasterCatalogueCopy): Promise<{ loaded: boolean }>
   catalogueCopies: CatalogueCopies
 }
 
-const MANIFEST_META = 'catalogueManifest'
+export const MANIFEST_META = 'catalogueManifest'
 const REFUSED_META = 'catalogueRefused'
 const REFUSED_KEPT = 20
 
@@ -164,10 +174,24 @@ export const openMasterCatalogue = ({ db, writeEntries }: { db: Db; writeEntries
       await trx.deleteFrom('catalogue_parts').where('serial', '=', serial).execute()
     })
 
+  /** The published copy that is held, if damage has spoilt some of what was made of its parts. */
+  const spoiltCopy = async (): Promise<Unchecked<MasterCatalogueCopy> | null> => {
+    const manifest = parsed((await readMeta(db, MANIFEST_META)) ?? '')
+    if (!isRecord(manifest) || (await readMeta(db, VERSION_META)) !== null) return null
+    const { serial, version, parts } = manifest
+    const held = db.selectFrom('catalogue_parts').select('text').where('serial', '=', Number(serial))
+    const texts = (await held.orderBy('idx').execute()).map(({ text }) => text)
+    const isWhole = Array.isArray(parts) && parts.length === texts.length
+    const products = isWhole ? await productsOfParts(texts) : null
+    return products && { serial, version, products }
+  }
+
   return {
     loadMasterCatalogue: copy =>
       inTurn(async () => {
-        const newer = await newerCopy(db, copy)
+        const held = await spoiltCopy()
+        // An earlier version of the program may have taken what this one refuses.
+        const newer = (held && (await newerCopy(db, held).catch(unfit))) || (await newerCopy(db, copy))
         if (!newer) return { loaded: false }
         const changes = await changesForCopy(db, newer.rows)
         await db.transaction().execute(trx => replaceCopy(trx, newer, changes))

@@ -45,8 +45,8 @@ export const catalogueStarterGroups = table('catalogue_starter_groups', { produc
  */
 export const catalogueParts = table('catalogue_parts', { serial: bigint, idx: integer, text }, ['serial', 'idx'])
 
-const VERSION_META = 'catalogueVersion'
-const SERIAL_META = 'catalogueSerial'
+export const VERSION_META = 'catalogueVersion'
+export const SERIAL_META = 'catalogueSerial'
 /** The last product that was taken up from an entry instead of a copy. */
 export const TAKEN_UP_META = 'catalogueTakenUp'
 
