@@ -41,9 +41,11 @@ export {
   needsNote,
   PROTECTED_ACTIONS,
   type ProtectedActionKind,
+  type ReasonName,
 } from './selling/approvals/protected-actions-list.ts'
 export { CREDIT_ACCOUNT_NAME_MAX, CREDIT_ACCOUNT_PHONE_MAX } from './selling/credit/credit-account-rules.ts'
 export type { PaymentMethod } from './selling/payments/payments.ts'
+export type { Mismatch } from './selling/returns/mismatches.ts'
 export { refundOf, repaidCreditInCash } from './selling/returns/refund.ts'
 export { percentOf } from './selling/sales/percent.ts'
 export type { RecordSale } from './selling/sales/sale-recording.ts'

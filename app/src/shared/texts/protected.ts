@@ -1,3 +1,4 @@
+import type { ProtectedActionKind } from '@corvessa/domain-core/rules'
 import type { Family } from './family.ts'
 
 /** The name of each protected action, as in "Approved a Void". */
@@ -14,4 +15,4 @@ export const protectedActions = {
   'protected.stockCount': 'Stock Count',
   'protected.stockAdjustment': 'Stock Adjustment',
   'protected.batchCorrection': 'Batch correction',
-} as const satisfies Family<'protected'>
+} as const satisfies Family<'protected'> & Record<`protected.${ProtectedActionKind}`, string>

@@ -1,3 +1,4 @@
+import type { ReasonName } from '@corvessa/domain-core/rules'
 import type { Family } from './family.ts'
 
 /** The reasons for protected actions. An unseen return has those of a return. */
@@ -52,4 +53,4 @@ export const reason = {
   'reason.batchCorrection.other': 'Other',
   'reason.unknown': 'Unknown reason ({reason})',
   'reason.withNote': '{reason}: {note}',
-} as const satisfies Family<'reason'>
+} as const satisfies Family<'reason'> & Record<`reason.${Exclude<ReasonName, `unseenReturn.${string}`>}`, string>

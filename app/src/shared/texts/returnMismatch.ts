@@ -1,3 +1,4 @@
+import type { Mismatch } from '@corvessa/domain-core/rules'
 import type { Family } from './family.ts'
 
 /** How a return differs from its sale. */
@@ -7,4 +8,4 @@ export const returnMismatch = {
   'returnMismatch.priceDiffers': 'another price than the Sale charged',
   'returnMismatch.saleVoided': 'the Sale was Voided on another PC',
   'returnMismatch.noMatch': 'no Sale of its Receipt Number arrived within 7 days',
-} as const satisfies Family<'returnMismatch'>
+} as const satisfies Family<'returnMismatch'> & Record<`returnMismatch.${Mismatch}`, string>

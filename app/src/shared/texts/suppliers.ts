@@ -1,3 +1,4 @@
+import type { SUPPLIER_PAYMENT_METHODS } from '@corvessa/domain-core/rules'
 import type { Family } from './family.ts'
 
 export const suppliers = {
@@ -54,4 +55,5 @@ export const suppliers = {
   'suppliers.move.reference': '{text}, {reference}',
   'suppliers.paid': 'Paid {name} {amount}. Now owed {balance}.',
   'suppliers.paidTill': 'Paid {name} {amount} from the till. Now owed {balance}.',
-} as const satisfies Family<'suppliers'>
+} as const satisfies Family<'suppliers'> &
+  Record<`suppliers.move.payment.${(typeof SUPPLIER_PAYMENT_METHODS)[number]}`, string>

@@ -20,16 +20,19 @@ interface KindRules {
 const AT_THE_TILL = { requester: 'sell', approver: 'voidReturnDiscountPayout' } as const
 const ON_STOCK = { requester: 'receiveStock', approver: 'approveStockChanges' } as const
 
-const RETURN_REASONS = ['wrongItemGiven', 'damagedOrExpired', 'notNeeded', 'sideEffects', 'prescriptionChanged', OTHER]
+const A_RETURN = {
+  ...AT_THE_TILL,
+  reasons: ['wrongItemGiven', 'damagedOrExpired', 'notNeeded', 'sideEffects', 'prescriptionChanged', OTHER],
+} as const
 
 /** The actions that somebody must approve with their PIN: who may ask, who may approve, and the reasons to pick from. */
-export const PROTECTED_ACTIONS: { readonly [K in ProtectedActionKind]: KindRules } = {
+export const PROTECTED_ACTIONS = {
   void: {
     ...AT_THE_TILL,
     reasons: ['wrongItem', 'wrongQuantity', 'customerChangedMind', 'paymentProblem', OTHER],
   },
-  return: { ...AT_THE_TILL, reasons: RETURN_REASONS },
-  unseenReturn: { ...AT_THE_TILL, reasons: RETURN_REASONS },
+  return: A_RETURN,
+  unseenReturn: A_RETURN,
   repaidCreditInCash: { ...AT_THE_TILL, reasons: ['customerAskedForCash', 'closingAccount', OTHER] },
   priceChange: {
     ...AT_THE_TILL,
@@ -55,7 +58,12 @@ export const PROTECTED_ACTIONS: { readonly [K in ProtectedActionKind]: KindRules
   stockCount: { ...ON_STOCK, reasons: ['countDifference', OTHER] },
   stockAdjustment: { ...ON_STOCK, reasons: ['damaged', 'expired', 'lost', OTHER] },
   batchCorrection: { ...ON_STOCK, reasons: ['enteredWrongly', 'misreadPack', 'supplierCorrected', OTHER] },
-}
+} as const satisfies { readonly [K in ProtectedActionKind]: KindRules }
+
+/** The kind of action, ".", and a reason for it. */
+export type ReasonName = {
+  [K in ProtectedActionKind]: `${K}.${(typeof PROTECTED_ACTIONS)[K]['reasons'][number]}`
+}[ProtectedActionKind]
 
 export const isProtectedActionKind = (value: unknown): value is ProtectedActionKind =>
   typeof value === 'string' && Object.hasOwn(PROTECTED_ACTIONS, value)
