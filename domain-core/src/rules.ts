@@ -54,7 +54,8 @@ export type { LineEntered } from './selling/sales/sales.ts'
 export type { NewDelivery } from './stock/deliveries.ts'
 export { cellText, rowNameKey } from './stock/opening-import/cell-text.ts'
 export { IMPORT_COLUMNS, type ImportColumn } from './stock/opening-import/import-records.ts'
-export { lacksPackSizes, looseUnit, newPackName } from './stock/opening-import/row-packs.ts'
+export { judgeRows, keepsOut, PRODUCT_FAULTS } from './stock/opening-import/row-faults.ts'
+export { looseUnit, newPackName } from './stock/opening-import/row-packs.ts'
 export type { NewPurchaseOrder } from './stock/orders/purchase-orders.ts'
 export {
   PURCHASE_ORDER_NOTE_MAX,

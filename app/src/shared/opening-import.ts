@@ -1,6 +1,6 @@
 /** Messages between the page and the writer about a workbook that becomes opening stock. */
 import type { ImportOutcome, OpeningImportMatch } from '@corvessa/domain-core'
-import { looseUnit } from '@corvessa/domain-core/rules'
+import { looseUnit, PRODUCT_FAULTS } from '@corvessa/domain-core/rules'
 
 export const IMPORT_BYTES_MAX = 20 * 1024 * 1024
 export const IMPORT_UNZIPPED_BYTES_MAX = 16 * 1024 * 1024
@@ -45,17 +45,8 @@ export interface ImportState {
   result: { products: number; newProducts: number } | null
 }
 
-/**
- * What is wrong with a row beside the others of its product.
- * - "leftBehind": it can't be read, but others go in. Then their product is counted, and takes no more rows.
- * - "clashing": it gives another size than the first row of its pack. Only new products take their packs from the rows.
- * - "unsized": the rows of a new product count it in several packs, and don't say what these hold.
- * - "lacking": the product isn't sold here yet, and none of its rows gives a price.
- * - "differing": the product isn't sold here yet, and the price isn't that of the first row of its pack, which counts.
- *
- * Only the last of them goes in.
- */
-export const ROW_FAULTS = ['leftBehind', 'clashing', 'unsized', 'lacking', 'differing'] as const
+/** "leftBehind": the row can't be read, but others of its product go in. Then this is counted, and takes no more rows. */
+export const ROW_FAULTS = ['leftBehind', ...PRODUCT_FAULTS] as const
 export type RowFault = (typeof ROW_FAULTS)[number]
 
 export interface ImportRowView {

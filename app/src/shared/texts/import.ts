@@ -109,6 +109,7 @@ export const openingImport = {
   'import.none': 'The workbook has no rows.',
   'import.pick': 'Pick a row to see what Corvessa made of it.',
   'import.noName': '(no name)',
+  'import.comesTo': '{written} ({units})',
   'import.chosenForAll': 'Settled the {count} rows named “{name}” the same way.',
   'import.done': 'Imported {rows} rows: {products} products counted, {added} of them new.',
   'import.doneNotImported': '{count} rows weren’t imported.',
@@ -121,10 +122,10 @@ export const openingImport = {
   'import.status.confirmed': 'Confirmed',
   'import.status.skipped': 'Left out',
   'import.status.new': 'New product',
-  'import.status.clashing': 'Other pack size',
+  'import.status.packClash': 'Other pack size',
   'import.status.unsized': 'Pack size?',
-  'import.status.lacking': 'No price',
-  'import.status.differing': 'Other price',
+  'import.status.needsPrice': 'No price',
+  'import.status.otherPrice': 'Other price',
   'import.status.invalid': 'Can’t read',
   'import.status.counted': 'Counted already',
   'import.status.imported': 'Imported before',
@@ -180,31 +181,31 @@ export const openingImport = {
   'import.packOf': '{pack} ({units} {unit})',
   'import.faultHint.leftBehind':
     'Other rows of this product count it without this one, and a product is counted only once.',
-  'import.faultHint.clashing':
+  'import.faultHint.packClash':
     'A row above says that this product’s pack holds another number of units. Give each size its own “Pack” in the workbook, or this row won’t import.',
   'import.faultHint.unsized':
     'This new product’s rows count it in several packs. Give each its “Units per pack” in the workbook, or these rows won’t import.',
   'import.faultHint.loose':
     'This product isn’t sold by the {unit}: give its quantity and price in packs in the workbook, or this row won’t import.',
-  'import.faultHint.lacking':
+  'import.faultHint.needsPrice':
     'This product isn’t sold here yet: give a selling price in the workbook (on this row or another of the product’s), or this row won’t import.',
-  'import.faultHint.differing':
+  'import.faultHint.otherPrice':
     'A row above gives this product and pack another price, and it will sell for that one. If they are two products, give each its own name in the workbook.',
 
   'import.bar.toConfirm': '{count} rows to confirm before importing',
   'import.bar.toConfirmOne': '1 row to confirm before importing',
   'import.bar.ready': '{count} rows ready to import',
   'import.bar.readyOne': '1 row ready to import',
-  'import.bar.clashing':
+  'import.bar.packClash':
     '{count} rows can’t go in: their pack has another size than in the product’s first row. Correct them first.',
-  'import.bar.clashingOne':
+  'import.bar.packClashOne':
     '1 row can’t go in: its pack has another size than in the product’s first row. Correct it first.',
   'import.bar.unsized': '{count} rows can’t go in: they don’t say how many units their packs hold.',
   'import.bar.unsizedOne': '1 row can’t go in: it doesn’t say how many units its pack holds.',
-  'import.bar.lacking': '{count} rows can’t go in: they have no “Selling price per pack”.',
-  'import.bar.lackingOne': '1 row can’t go in: it has no “Selling price per pack”.',
-  'import.bar.differing': '{count} rows give another price than their product’s first row, which stands.',
-  'import.bar.differingOne': '1 row gives another price than its product’s first row, which stands.',
+  'import.bar.needsPrice': '{count} rows can’t go in: they have no “Selling price per pack”.',
+  'import.bar.needsPriceOne': '1 row can’t go in: it has no “Selling price per pack”.',
+  'import.bar.otherPrice': '{count} rows give another price than their product’s first row, which stands.',
+  'import.bar.otherPriceOne': '1 row gives another price than its product’s first row, which stands.',
   'import.bar.leftBehind':
     '{count} rows can’t be read, but others of their product go in. Correct them first: a product is counted only once.',
   'import.bar.leftBehindOne':

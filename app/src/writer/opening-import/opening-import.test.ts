@@ -156,7 +156,7 @@ test('a row without a price isn’t ready to go in, and one with another price t
   ]
   const state = await choose(rows)
   expect(state).toMatchObject({ counts: { toConfirm: 1, problems: 1 }, toImport: 4 })
-  expect(state.faults).toEqual({ leftBehind: 0, clashing: 0, unsized: 0, lacking: 1, differing: 1 })
+  expect(state.faults).toEqual({ leftBehind: 0, packClash: 0, unsized: 0, needsPrice: 1, otherPrice: 1 })
   expect(await listed({ filter: 'problems' })).toEqual([2])
   // The row with the total becomes a product unless somebody skips it.
   await ask('chooseForRow', { row: 7, choice: { kind: 'skip' } })
@@ -172,7 +172,7 @@ test('rows that would be shut out by others of their product are told of before 
     { name: 'Syrup', unitsPerPack: 100, price: 9 },
     { name: 'Syrup', unitsPerPack: 30, batch: 'B2' },
   ])
-  expect(state).toMatchObject({ toImport: 3, faults: { leftBehind: 1, clashing: 1, differing: 0 } })
+  expect(state).toMatchObject({ toImport: 3, faults: { leftBehind: 1, packClash: 1, otherPrice: 0 } })
   expect(await listed({ filter: 'problems' })).toEqual([3, 4, 6])
   await ask('chooseForRow', { row: 2, choice: { kind: 'skip' } })
   expect(await ask('importState')).toMatchObject({ faults: { leftBehind: 0 } })
@@ -186,9 +186,9 @@ test('a row may count single tablets, whose price is no pack’s, and packs with
     { name: 'Water', pack: 'carton' },
     { name: 'Water', pack: 'bottle' },
   ]
-  expect(await choose(rows)).toMatchObject({ faults: { unsized: 2, lacking: 0 }, toImport: 0 })
+  expect(await choose(rows)).toMatchObject({ faults: { unsized: 2, needsPrice: 0 }, toImport: 0 })
   await ask('chooseForRow', { row: 2, choice: { kind: 'product', productId, packLevel: 'tablet' } })
-  expect(await ask('importState')).toMatchObject({ faults: { unsized: 2, lacking: 1 }, toImport: 0 })
+  expect(await ask('importState')).toMatchObject({ faults: { unsized: 2, needsPrice: 1 }, toImport: 0 })
   await pc.core.execute({ type: 'addStockItem', productId, prices: [{ packLevel: 'box', price: 5 }] })
   await choose(rows)
   await ask('chooseForRow', { row: 2, choice: { kind: 'product', productId, packLevel: 'tablet' } })

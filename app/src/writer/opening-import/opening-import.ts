@@ -16,6 +16,7 @@ import {
   type OpeningImportAnswer,
   type OpeningImportOperations,
   type OpeningImportType,
+  ROW_FAULTS,
   type RowFault,
   type Unread,
 } from '../../shared/opening-import.ts'
@@ -195,13 +196,7 @@ export const openOpeningImport = ({
       counts,
       unconfirmed: counts.toConfirm,
       toImport: rows.filter(goesIn).length,
-      faults: {
-        leftBehind: withFault('leftBehind'),
-        clashing: withFault('clashing'),
-        unsized: withFault('unsized'),
-        lacking: withFault('lacking'),
-        differing: withFault('differing'),
-      },
+      faults: Object.fromEntries(ROW_FAULTS.map(fault => [fault, withFault(fault)])) as Record<RowFault, number>,
       unread: session?.unread ?? { columns: [], sheets: [] },
       failure: session?.failure ?? null,
       result: session?.result ?? null,

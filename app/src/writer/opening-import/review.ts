@@ -1,6 +1,6 @@
 /** The rows of a workbook while somebody checks them: the product that each stands for, and the rows that the list shows. */
 import { DomainError, type ImportOutcome, type OpeningImportMatch, type WorkbookRow } from '@corvessa/domain-core'
-import { cellText, lacksPackSizes, looseUnit, newPackName, rowNameKey, standardWord } from '@corvessa/domain-core/rules'
+import { cellText, judgeRows, keepsOut, looseUnit, newPackName, rowNameKey } from '@corvessa/domain-core/rules'
 import {
   chosenCandidate,
   chosenPack,
@@ -38,42 +38,22 @@ const candidateOf = ({ match }: ReviewRow, productId: string) =>
 
 const isWanted = (row: ReviewRow): boolean => isImportable(row) && !isUnconfirmed(row) && row.choice?.kind !== 'skip'
 
-export const goesIn = (row: ReviewRow): boolean => isWanted(row) && (row.fault === null || row.fault === 'differing')
+export const goesIn = (row: ReviewRow): boolean => isWanted(row) && !keepsOut(row.fault)
 
 /** A key that all rows of one product share. */
 export const productKey = ({ row, choice }: ReviewRow): string =>
   choice?.kind === 'product' ? `product ${choice.productId}` : `new ${rowNameKey(row.name)}`
 
-const isSoldHere = (row: ReviewRow): boolean => chosenCandidate(row)?.stocked === true
-
 /** Sets the `fault` of each row. It depends on all rows of the same product. */
 export const findFaults = (rows: readonly ReviewRow[]): void => {
   for (const row of rows) row.fault = null
-  const unsold = rows.filter(row => isWanted(row) && !isSoldHere(row))
-  for (const product of Map.groupBy(unsold, productKey).values()) {
-    const added = product.flatMap(({ choice, match: { read } }) => (choice?.kind === 'new' && read ? [read] : []))
-    if (lacksPackSizes(added)) {
-      for (const row of product) row.fault = 'unsized'
-      continue
-    }
-    const packs = new Map<string, { size: number; price: number | null }>()
-    for (const row of product) {
-      const { read } = row.match
-      if (!read) continue
-      const { unitsPerPack } = read
-      const price = countsLoose(row) ? null : read.price
-      const name = standardWord(chosenPack(row) ?? newPackName(read))
-      const size = row.choice?.kind === 'new' ? (unitsPerPack ?? 1) : 0
-      const pack = packs.get(name) ?? { size, price }
-      packs.set(name, pack)
-      if (size !== pack.size) {
-        row.fault = 'clashing'
-        continue
-      }
-      pack.price ??= price
-      if (price !== null && price !== pack.price) row.fault = 'differing'
-    }
-    if ([...packs.values()].every(({ price }) => price === null)) for (const row of product) row.fault ??= 'lacking'
+  for (const product of Map.groupBy(rows.filter(isWanted), productKey).values()) {
+    const counting = product.map(row => {
+      const read = row.match.read!
+      return { read, packLevel: countsLoose(row) ? null : (chosenPack(row) ?? newPackName(read)) }
+    })
+    const { faults } = judgeRows(counting, chosenCandidate(product[0]!))
+    for (const [at, row] of product.entries()) row.fault = faults[at] ?? null
   }
   const names = new Set(rows.filter(goesIn).map(({ row }) => rowNameKey(row.name)))
   for (const row of rows) {

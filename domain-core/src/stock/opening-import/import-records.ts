@@ -1,5 +1,6 @@
 /** A workbook's rows on their way into opening stock: the types that the page, the writer and the records share. */
 import type { PackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
+import type { ProductFault } from './row-faults.ts'
 
 /** The columns, in the order of the template. */
 export const IMPORT_COLUMNS = [
@@ -93,15 +94,7 @@ export interface ImportDecision {
 }
 
 export type OutcomeProblem =
-  | ReadProblem
-  | 'imported'
-  | 'unknownProduct'
-  | 'pickPack'
-  | 'packClash'
-  | 'unsized'
-  | 'needsPrice'
-  | 'counted'
-  | 'refused'
+  ReadProblem | 'imported' | 'unknownProduct' | 'pickPack' | Exclude<ProductFault, 'otherPrice'> | 'counted' | 'refused'
 
 export interface ImportOutcome {
   row: number

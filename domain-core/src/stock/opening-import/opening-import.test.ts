@@ -170,11 +170,14 @@ test('the rows of one name become one product, each in its own pack', async () =
   expect(await held(pc)).toEqual([41])
 })
 
-test('a carton of which nobody says what it holds isn’t one bottle', async () => {
+test('a carton of which nobody says what it holds isn’t one bottle, nor a strip one tablet', async () => {
   const water = { name: 'Water', pack: 'bottle', quantity: 7, price: 3 }
   const carton = { name: 'Water', pack: 'carton', quantity: 3, price: 24 }
   const unsized = { outcome: 'refused', problem: 'unsized' }
   expect(await take(pc, [carton, water])).toMatchObject([unsized, unsized])
+  const strip = { name: 'Adom tabs', pack: 'strip', quantity: 5, price: 2 }
+  const box = { name: 'Adom tabs', pack: 'box', unitsPerPack: 100, unit: 'tablet', quantity: 3, price: 18 }
+  expect(await take(pc, [strip, box])).toMatchObject([unsized, unsized])
   expect(await take(pc, [{ ...carton, unitsPerPack: 12 }, water])).toMatchObject([{ newProduct: true }, {}])
   expect(await held(pc)).toEqual([43])
 })

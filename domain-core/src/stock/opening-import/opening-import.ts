@@ -3,9 +3,9 @@
  * a batch for each row. The count remembers its rows, so that no workbook is counted twice.
  */
 import { standingHere } from '../../catalogue/merges/standing-products.ts'
-import { type PackLevel, samePackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
+import type { PackLevel } from '../../catalogue/pack-levels/pack-levels.ts'
 import type { AddLocalProductIn } from '../../catalogue/product-commands.ts'
-import { findProduct, type LevelPrice, readProducts, stockItemFor } from '../../catalogue/products.ts'
+import { findProduct, readProducts, stockItemFor } from '../../catalogue/products.ts'
 import { asOfOneMoment } from '../../database/one-moment.ts'
 import type { Db, Transaction } from '../../database/tables.ts'
 import { nextTurn } from '../../database/turns.ts'
@@ -19,28 +19,18 @@ import type { OpeningCountIn } from '../counts/opening-counts.ts'
 import { rowNameKey } from './cell-text.ts'
 import { type ImportMatchesDeps, openImportMatches } from './import-matches.ts'
 import { existingLocalFor, packLevelFor } from './import-packs.ts'
-import type { ImportDecision, ImportOutcome, ImportRowRead, OutcomeProblem, WorkbookRow } from './import-records.ts'
+import type { ImportDecision, ImportOutcome, OutcomeProblem, WorkbookRow } from './import-records.ts'
 import { readImportRow } from './import-rows.ts'
 import { checkedRows, importedRows, localByName, refuseUnlessCounts, requireImporter, STOCKS } from './known-rows.ts'
-import { lacksPackSizes, looseUnit, newPackName } from './row-packs.ts'
+import { type CountingRow, judgeRows, keepsOut } from './row-faults.ts'
+import { looseUnit, newPackName } from './row-packs.ts'
 
 const DECISIONS_MAX = 20_000
 
-interface GroupRow {
+interface ImportRow extends CountingRow {
   row: number
-  read: ImportRowRead
-  /** Null when it counts single units, of which the product has no pack. */
-  packLevel: string | null
-}
-
-/** The rows of one product. */
-interface ImportGroup {
-  /** Null for a product that is still to be added, with the packs that its rows name. */
+  /** Null for a product that is still to be added. */
   productId: string | null
-  name: string
-  rows: GroupRow[]
-  packLevels: PackLevel[]
-  baseUnit: string
   addAnother: boolean
 }
 
@@ -59,7 +49,7 @@ export interface OpeningImportDeps extends ImportMatchesDeps {
 export const openOpeningImport = (deps: OpeningImportDeps) => {
   const { db, scope, hasher, countryPack, requireActor, writeAs, addLocalProductIn, openingCountIn } = deps
 
-  /** Groups the rows by product, and answers those that can't be imported. */
+  /** Groups the rows by product, and answers those that can't be placed. */
   const importGroups = async (db: Db, file: string, decisions: readonly ImportDecision[]) => {
     const imported = await importedRows(
       db,
@@ -76,98 +66,81 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     )
     const own = await localByName(db, scope, repeating)
 
-    const groups = new Map<string, ImportGroup>()
-    const refused: ImportOutcome[] = []
-    const join = (key: string, made: Omit<ImportGroup, 'rows'>, row: GroupRow) => {
-      const group = groups.get(key) ?? { ...made, rows: [] }
-      group.rows.push(row)
-      groups.set(key, group)
-    }
-    const known = (productId: string) => ({ productId, name: '', packLevels: [], baseUnit: '', addAnother: false })
-
-    /** Adds the row to its product's group. Answers why it can't, or null. */
-    const place = ({ row: { row }, ...decision }: ImportDecision, at: number): OutcomeProblem | null => {
+    /** The row with its product and pack, or why it can't be imported. */
+    const place = (decision: ImportDecision, at: number): ImportRow | OutcomeProblem => {
+      const { productId, packLevel: asked, addAnother = false } = decision
+      const { row } = decision.row
       if (imported.has(row)) return 'imported'
       const reading = readings[at]!
       const { read } = reading
       if (!read) return reading.problem
-      const addAnother = decision.addAnother === true
-      if (decision.productId !== null) {
-        const product = products.get(standing(decision.productId))
-        if (!product) return 'unknownProduct'
-        const { packLevels } = product
-        const named = packLevels.find(({ name }) => name === decision.packLevel)
-        const isLoose = !named && decision.packLevel !== undefined && decision.packLevel === looseUnit(product)
-        // If the product has lost the pack that was chosen, its only other one isn't taken instead.
-        const isLost = typeof decision.packLevel === 'string' && !named && read.pack === null
-        const packLevel = named?.name ?? (isLost ? null : packLevelFor(read, packLevels))
-        if (packLevel === null && !isLoose) return 'pickPack'
-        join(product.productId, known(product.productId), { row, read, packLevel: isLoose ? null : packLevel })
-        return null
+      if (productId === null) {
+        const existing = addAnother ? null : existingLocalFor(own, read)
+        return { row, read, addAnother, ...(existing ?? { productId, packLevel: newPackName(read) }) }
       }
-      const existing = addAnother ? null : existingLocalFor(own, read)
-      if (existing) {
-        const { productId, packLevel } = existing
-        join(productId, known(productId), { row, read, packLevel })
-        return null
-      }
-      const key = `new ${rowNameKey(read.name)}`
-      const pack = { name: newPackName(read), baseUnits: read.unitsPerPack ?? 1 }
-      const level = groups.get(key)?.packLevels.find(({ name }) => samePackLevel(name, pack.name))
-      if (level && level.baseUnits !== pack.baseUnits) return 'packClash'
-      const made = {
-        productId: null,
-        name: read.name.replace(/\s+/g, ' '),
-        packLevels: [],
-        baseUnit: read.unit ?? (pack.baseUnits === 1 ? pack.name : 'unit'),
-        addAnother: false,
-      }
-      join(key, made, { row, read, packLevel: level?.name ?? pack.name })
-      const group = groups.get(key)!
-      if (!level) group.packLevels.push(pack)
-      group.addAnother ||= addAnother
-      return null
+      const product = products.get(standing(productId))
+      if (!product) return 'unknownProduct'
+      const { packLevels } = product
+      const named = packLevels.find(({ name }) => name === asked)
+      const isLoose = !named && asked !== undefined && asked === looseUnit(product)
+      // If the product has lost the pack that was chosen, its only other one isn't taken instead.
+      const isLost = typeof asked === 'string' && !named && read.pack === null
+      const packLevel = isLoose || isLost ? null : (named?.name ?? packLevelFor(read, packLevels))
+      if (packLevel === null && !isLoose) return 'pickPack'
+      return { row, read, addAnother, productId: product.productId, packLevel }
     }
+
+    const refused: ImportOutcome[] = []
+    const placed: ImportRow[] = []
     for (const [at, decision] of decisions.entries()) {
-      const problem = place(decision, at)
-      if (problem !== null) refused.push(refusedRow(decision.row.row, problem))
+      const row = place(decision, at)
+      if (typeof row === 'string') refused.push(refusedRow(decision.row.row, row))
+      else placed.push(row)
     }
+
+    const groups = Map.groupBy(placed, ({ productId, read }) => productId ?? `new ${rowNameKey(read.name)}`)
     return { groups: [...groups.values()], refused }
   }
 
   /**
-   * Made of the rows and what they say. So PCs apart that import the same rows add one product, and not two with double the
-   * stock.
+   * The product that the rows add. Its id is made of them and what they say: so PCs apart that import the same rows add one
+   * product, and not two with double the stock.
    */
-  const newProductId = (file: string, { name, packLevels, baseUnit, rows, addAnother }: ImportGroup): string => {
+  const newProductOf = (file: string, rows: readonly ImportRow[], packLevels: PackLevel[]) => {
+    const { name, unit } = rows[0]!.read
+    const pack = packLevels[0]!
     const said = {
       business: scope.businessId,
       file,
       rows: rows.map(({ row }) => row),
-      name,
+      name: name.replace(/\s+/g, ' '),
       packLevels,
-      baseUnit,
-      addAnother,
+      baseUnit: unit ?? (pack.baseUnits === 1 ? pack.name : 'unit'),
+      addAnother: rows.some(({ addAnother }) => addAnother),
     }
-    return idMadeOf(hasher, `imported-product|${JSON.stringify(said)}`)
+    return { ...said, productId: idMadeOf(hasher, `imported-product|${JSON.stringify(said)}`) }
   }
 
+  /** Imports the rows of one product. */
   const groupIn = async (
     trx: Transaction,
     add: Add,
     actor: Actor,
     file: string,
-    group: ImportGroup,
+    group: readonly ImportRow[],
   ): Promise<ImportOutcome[]> => {
-    const { name, packLevels, baseUnit, rows } = group
-    const prices = firstPrices(rows)
-    const productId = group.productId ?? newProductId(file, group)
-    const newProduct = group.productId === null && !(await findProduct(trx, scope, productId))
-    const stocked = newProduct ? null : await stockItemFor(trx, scope, productId)
+    const known = group[0]!.productId
+    const stocked = known === null ? null : await stockItemFor(trx, scope, known)
     if (stocked && (await isCounted(trx, stocked.stockItemId))) return refusedRows(group, 'counted')
-    if (newProduct && lacksPackSizes(rows.map(({ read }) => read))) return refusedRows(group, 'unsized')
-    if (!stocked && prices.length === 0) return refusedRows(group, 'needsPrice')
-    if (newProduct) await addLocalProductIn(add, actor, { productId, name, baseUnit, packLevels })
+    const { faults, packLevels, prices } = judgeRows(group, known === null ? null : { stocked: stocked !== null })
+    const refused = faults.flatMap((fault, at) => (keepsOut(fault) ? refusedRows([group[at]!], fault) : []))
+    const rows = faults.flatMap((fault, at) => (keepsOut(fault) ? [] : [group[at]!]))
+    if (rows.length === 0) return refused
+
+    const added = known === null ? newProductOf(file, rows, packLevels) : null
+    const productId = known ?? added!.productId
+    const newProduct = added !== null && !(await findProduct(trx, scope, productId))
+    if (newProduct) await addLocalProductIn(add, actor, added)
     const batches = rows.map(({ read: { quantity, batchNumber, expiry, costPerPack }, packLevel }) => ({
       parts: [{ packLevel, quantity }],
       packLevel,
@@ -178,11 +151,12 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     }))
     const source = { file, rows: rows.map(({ row }) => row) }
     await openingCountIn(trx, add, actor, { productId, prices, batches }, source)
-    return rows.map(({ row }) => ({ row, outcome: 'imported', problem: null, detail: null, productId, newProduct }))
+    const imported = { outcome: 'imported', problem: null, detail: null, productId, newProduct } as const
+    return [...refused, ...rows.map(({ row }) => ({ row, ...imported }))]
   }
 
   /** Imports the groups in one transaction, for which everybody else waits. */
-  const writeGroups = ({ file, by }: Importing, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> =>
+  const writeGroups = ({ file, by }: Importing, groups: readonly ImportRow[][]): Promise<ImportOutcome[]> =>
     writeAs(STOCKS, async (trx, add, actor) => {
       refuseUnlessCounts(actor)
       if (by !== undefined && actor.staff.staffMemberId !== by) refuse('notSignedIn', 'Somebody else is signed in.')
@@ -194,7 +168,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
   /**
    * If one product is refused, the whole transaction is taken back. Then each product is imported in a transaction of its own.
    */
-  const importAll = async (importing: Importing, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> => {
+  const importAll = async (importing: Importing, groups: readonly ImportRow[][]): Promise<ImportOutcome[]> => {
     try {
       return await writeGroups(importing, groups)
     } catch (error) {
@@ -248,17 +222,8 @@ const refusedRow = (row: number, problem: OutcomeProblem, detail: string | null 
   newProduct: false,
 })
 
-const refusedRows = ({ rows }: ImportGroup, problem: OutcomeProblem, detail: string | null = null): ImportOutcome[] =>
+const refusedRows = (rows: readonly ImportRow[], problem: OutcomeProblem, detail: string | null = null) =>
   rows.map(({ row }) => refusedRow(row, problem, detail))
-
-/** For each pack the first price that is given for it. */
-const firstPrices = (rows: readonly GroupRow[]): LevelPrice[] => {
-  const prices = new Map<string, number>()
-  for (const { packLevel, read } of rows) {
-    if (packLevel !== null && read.price !== null && !prices.has(packLevel)) prices.set(packLevel, read.price)
-  }
-  return [...prices].map(([packLevel, price]) => ({ packLevel, price }))
-}
 
 const checkedDecisions = (asked: unknown): ImportDecision[] => {
   if (!Array.isArray(asked)) return refuse('invalidImport', 'Send the rows to import.')

@@ -16,13 +16,13 @@ export const newPackName = ({ pack, unit, unitsPerPack }: PackRead): string => {
 }
 
 /**
- * Whether the rows of a new product leave open what its packs hold, as "3 cartons" and "7 bottles" do. One pack without a size
- * is the single unit. Of two, one would be recorded as the other.
+ * Whether the rows of a new product leave open what its packs hold, as "3 cartons" and "7 bottles" do, or "3 boxes of 100 tablets"
+ * and "5 strips". One pack without a size is the single unit. Of two, one would be recorded as the other.
  */
 export const lacksPackSizes = (rows: readonly PackRead[]): boolean => {
-  const single = rows.filter(({ unitsPerPack }) => unitsPerPack === null || unitsPerPack === 1)
-  const names = new Set(single.map(row => standardWord(newPackName(row))))
-  return names.size > 1 && single.some(({ unitsPerPack }) => unitsPerPack === null)
+  const isSingle = ({ unitsPerPack }: PackRead) => unitsPerPack === null || unitsPerPack === 1
+  const units = rows.flatMap(row => (isSingle(row) ? newPackName(row) : (row.unit ?? [])))
+  return new Set(units.map(standardWord)).size > 1 && rows.some(({ unitsPerPack }) => unitsPerPack === null)
 }
 
 /** What a single unit of the product is called, if no pack of it is one. A row may count these too: "300 tablets". */

@@ -68,7 +68,7 @@ export const ImportRowDetail = ({ row, done, busy, problem, onChoose }: ImportRo
 }
 
 const faultHint = (row: ImportRowView, fault: RowFault): string => {
-  const isLoose = fault === 'lacking' && countsLoose(row)
+  const isLoose = fault === 'needsPrice' && countsLoose(row)
   return isLoose ? t('import.faultHint.loose', { unit: chosenPack(row) ?? '' }) : t(`import.faultHint.${fault}`)
 }
 

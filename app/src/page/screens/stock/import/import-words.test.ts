@@ -72,6 +72,14 @@ test('a row’s line and facts leave out what it lacks', () => {
   expect(rowLine(rowOf({}, null))).toBe('3 strip')
   expect(rowLine(rowOf({}, product('likeliest')))).toBe('Paracetamol 500mg, 3 strip')
   const read = { name: 'Para', barcode: null, pack: null, unitsPerPack: null, unit: null, quantity: 1200 }
+  const tablets = { ...read, expiry: null, batchNumber: null, costPerPack: null, price: null }
+  expect(rowLine(rowOf({ read: tablets }, product('packless')))).toBe('Paracetamol 500mg, 3 strip')
+  expect(rowLine(rowOf({ read: tablets }, product('packless', 'tablet')))).toBe(
+    'Paracetamol 500mg, 3 strip (1,200 tablets)',
+  )
+  expect(rowLine(rowOf({ read: tablets }, product('packless', 'strip')))).toBe(
+    'Paracetamol 500mg, 3 strip (12,000 tablets)',
+  )
   expect(factsText({ ...read, expiry: '2027-03', batchNumber: 'B7', costPerPack: null, price: 950 })).toBe(
     '1,200, Batch B7, Expires Mar 2027, Cost unknown, Sells for GHS 9.50',
   )

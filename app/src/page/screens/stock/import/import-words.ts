@@ -1,10 +1,17 @@
 /** Rows of a workbook, and their problems, in words. */
 import { countedUnit, newPackName } from '@corvessa/domain-core/rules'
-import { chosenCandidate, type ImportRowView, isImportable, isUnconfirmed } from '../../../../shared/opening-import.ts'
+import {
+  chosenCandidate,
+  chosenPack,
+  type ImportRowView,
+  isImportable,
+  isUnconfirmed,
+} from '../../../../shared/opening-import.ts'
 import { t } from '../../../../shared/texts/index.ts'
 import { formatCount, formatDay, formatMonth } from '../../../kit/formats/days.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
 import { formatLocalMoney } from '../../../kit/formats/money.ts'
+import { baseUnitsText } from '../counted-packs.ts'
 
 type Match = ImportRowView['match']
 
@@ -27,10 +34,10 @@ const STATUS_LOOKS = {
   confirmed: 'tag-good',
   unsure: 'tag-warn',
   new: 'tag-line',
-  clashing: 'tag-bad',
+  packClash: 'tag-bad',
   unsized: 'tag-bad',
-  lacking: 'tag-bad',
-  differing: 'tag-warn',
+  needsPrice: 'tag-bad',
+  otherPrice: 'tag-warn',
   invalid: 'tag-bad',
   counted: '',
   imported: '',
@@ -53,12 +60,22 @@ const choiceText = (row: ImportRowView): string | null => {
   return chosen && nameAndStrength(chosen)
 }
 
-/** The line under the row's name in the list: what was chosen for it, and its count. */
-export const rowLine = (row: ImportRowView): string => {
-  const { quantity, pack } = row.cells
-  const counted = quantity === null ? null : [quantity, pack].filter(Boolean).join(' ')
-  return [choiceText(row), counted].filter(Boolean).join(t('list.separator'))
+/** As the row writes it, and what that comes to once its pack is known: "120 tablets" may have been taken for 120 strips. */
+const countText = (row: ImportRowView): string | null => {
+  const { match, cells } = row
+  if (cells.quantity === null) return null
+  const written = [cells.quantity, cells.pack].filter(Boolean).join(' ')
+  const product = chosenCandidate(row)
+  const counted = chosenPack(row)
+  if (!match.read || !product || counted === null) return written
+  const size = product.packLevels.find(({ name }) => name === counted)?.baseUnits ?? 1
+  const units = baseUnitsText(match.read.quantity * size, product.baseUnit)
+  return units === written ? written : t('import.comesTo', { written, units })
 }
+
+/** The line under the row's name in the list: what was chosen for it, and its count. */
+export const rowLine = (row: ImportRowView): string =>
+  [choiceText(row), countText(row)].filter(Boolean).join(t('list.separator'))
 
 type Read = NonNullable<Match['read']>
 
