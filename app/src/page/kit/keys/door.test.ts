@@ -86,6 +86,7 @@ const show = async (parts: string): Promise<void> => {
 const DIGITS = '<button>1</button><button>2</button>'
 const SAVE = '<button data-becomes="Open">Save</button>'
 const BARCODE = '5603101500000'
+const ENDS_WITH_TAB = `${BARCODE} Tab`
 /** A dialog that would take an amount that nobody typed. */
 const amountIn = (dialog: string) =>
   `<${dialog}><input data-assumes autofocus></dialog><button data-opens="dialog">Ask</button>`
@@ -96,7 +97,7 @@ const rows = (names: string, left: string) =>
 
 /**
  * "Tab": a key. "20": typed digit by digit. "Enter×5": held down, so that it comes 5 times more.
- * BARCODE: a scan, with its Enter.
+ * BARCODE: a scan, with its Enter or, as `ENDS_WITH_TAB`, its Tab.
  * "Save+20": by finger where that button stood at first, so many pixels from its left (+) or right (-) edge.
  * 500: a pause, on top of the 100 ms that lie between any two presses.
  */
@@ -110,6 +111,7 @@ const RULES: Record<string, [parts: string, presses: Presses, heard: string][]> 
   'a scan goes only into a box that takes scans': [
     ['<input>', ['Tab', '5', 300, BARCODE, '7', 'Enter'], '7'],
     ['<input inputmode="numeric">', ['Tab', '12345', 300, BARCODE, '7', 'Enter'], '123457'],
+    ['<input><input>', ['Tab', '5', 300, ENDS_WITH_TAB, '7', 'Enter'], '7'],
     ['<input data-takes-scans>', ['Tab', BARCODE], BARCODE],
     [`<input data-takes-scans="anywhere">${SAVE}`, ['Save+20', 300, BARCODE], `Save ${BARCODE}`],
     [SAVE, ['Tab', BARCODE, 1100, 'Enter'], 'Save'],
@@ -143,6 +145,8 @@ const RULES: Record<string, [parts: string, presses: Presses, heard: string][]> 
   'Enter pressed again does the same as before, or nothing': [
     [SAVE, ['Tab', 'Enter', 'Enter'], 'Save'],
     [SAVE, ['Tab', 'Enter', 500, 'Enter'], 'Save Open'],
+    // Another rule has kept the second one out.
+    [SAVE.replace('>', ' data-adds="<p data-offer>">'), ['Tab', 'Enter', 'Enter', 250, 'Enter'], 'Save'],
     [DIGITS, ['Tab', 'Enter', 'Enter', 'Enter'], '1 1 1'],
     // The focus comes to another button half a second after the first Enter: nobody can have read that yet.
     [`<button data-leads-to="button + button">1</button><button>2</button>`, ['Tab', 'Enter', 600, 'Enter'], '1'],
@@ -175,6 +179,7 @@ const RULES: Record<string, [parts: string, presses: Presses, heard: string][]> 
   ],
   'Enter adds nothing new before a person can have read what': [
     ['<button data-adds="<p data-offer>">1</button>', ['Tab', 'Enter', 'Enter', 500, 'Enter'], '1 1'],
+    ['<button data-adds="<p><b data-offer>">1</button>', ['Tab', 'Enter', 'Enter'], '1'],
     // A choice is marked, and Enter picks that one.
     ['<button data-adds="<p data-offer>" aria-activedescendant="x">1</button>', ['Tab', 'Enter', 'Enter'], '1 1'],
   ],
@@ -185,6 +190,8 @@ const RULES: Record<string, [parts: string, presses: Presses, heard: string][]> 
     ['<input data-waits="1">', ['Tab', '12', 'Enter'], '2'],
     ['<input data-waits="1">', ['Tab', '2', '1×4', 'Enter'], '2'],
     ['<button data-waits="click">1</button><button>2</button>', ['1+20', '2+20'], '2'],
+    // Only the key waits: when it is given back, others wait behind it.
+    ['<button data-waits="click">1</button>', ['Tab', 'Enter'], '1'],
   ],
 }
 
@@ -210,7 +217,7 @@ const doPresses = async (presses: Presses): Promise<void> => {
       await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints, timestamp: now / 1000 })
       await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: now / 1000 })
     } else if (times) await holdDown(page, key, Number(times))
-    else if (one === BARCODE) await scan(page, one)
+    else if (one.startsWith(BARCODE)) await scan(page, BARCODE, [one === ENDS_WITH_TAB ? 'Tab' : 'Enter'])
     else if (/^\d+$/.test(one)) {
       for (const digit of one) {
         await keyboard.press(digit, now)
@@ -218,7 +225,7 @@ const doPresses = async (presses: Presses): Promise<void> => {
       }
       continue
     } else await keyboard.press(one, now)
-    if (times || one === BARCODE) now = Date.now()
+    if (times || one.startsWith(BARCODE)) now = Date.now()
     await wait(100)
   }
 }

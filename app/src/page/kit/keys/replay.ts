@@ -66,6 +66,10 @@ const replayClick = (clicked: HTMLElement, buffer: KeyHoldBuffer | null): void =
 
 export const isGivenBackBy = (buffer: KeyHoldBuffer, event: Event): boolean => givenBackBy.get(event) === buffer
 
+/** Whether a key has pressed the button, a moment ago or when it was given back. */
+export const isMadeByKey = (event: Event): boolean =>
+  event instanceof PointerEvent && event.detail === 0 && !givenBackBy.has(event)
+
 /** Each key is handled and drawn before the next one is given back, so that it finds the screen that it was typed for. */
 export const replayDrawn = (held: Press, buffer: KeyHoldBuffer | null): void =>
   flushSync(() =>

@@ -12,7 +12,10 @@ const note = (changes: readonly MutationRecord[]): void => {
   const now = performance.now()
   const shorter = new Set(changes.flatMap(({ target, removedNodes }) => (removedNodes.length > 0 ? target : [])))
   for (const { target, nextSibling, addedNodes } of changes) {
-    for (const node of addedNodes) if (node instanceof Element && node.matches(APPEARS)) movedAt.set(node, now)
+    for (const node of addedNodes) {
+      if (!(node instanceof Element)) continue
+      for (const one of [node, ...node.querySelectorAll(APPEARS)]) if (one.matches(APPEARS)) movedAt.set(one, now)
+    }
     if (!(target instanceof Element && target.lastElementChild?.matches(ROW))) continue
     // A row that comes at the end stands where none stood, unless others have gone. Those before a change stay in place.
     const takesPlace = nextSibling !== null || shorter.has(target)
@@ -32,6 +35,7 @@ const hitsMovedRow = ({ target, timeStamp: at, detail }: UIEvent): boolean => {
   if (!button || button.matches(marked('row'))) return false
   catchUp()
   const row = button.closest(ROW)
+  // The row has moved, or its whole list has just come up (`covers`).
   const places = [row, row?.parentNode].map(place => (place && movedAt.get(place)) ?? Number.NEGATIVE_INFINITY)
   const moved = markOf(button, 'decidesRows') === undefined ? Math.max(...places) : lastMovedAt
   // By keyboard, a person who has pressed another key since then knows where the focus is.

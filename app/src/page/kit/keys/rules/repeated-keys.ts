@@ -16,10 +16,14 @@ const warningOf = (meaning: Meaning): string | undefined => (isKnownByHeart(mean
 /** What each press did. When the key is pressed again and again, what the first press did. */
 const meanings = new WeakMap<Press, Meaning>()
 
+/** What the presses before did. One that another rule has kept out did nothing, and is passed over. */
+const lastMeaning = (press: Press | undefined): Meaning | undefined =>
+  press && (meanings.get(press) ?? lastMeaning(press.before))
+
 /** Whether the press counts that would have this meaning now, on a screen that is there since `shownAt`. */
 export const counts = (press: Press, meaning: Meaning, shownAt: number): boolean => {
   const { key, at, before } = press
-  const did = before && meanings.get(before)
+  const did = lastMeaning(before)
   press.before = undefined
   meanings.set(press, meaning)
   // Pressed twice at once, F7 would print two receipts.
