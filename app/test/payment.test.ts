@@ -224,14 +224,6 @@ test('a sale is not recorded without what was scanned in vain until somebody has
   await scan(page, gtin)
   await press(page, 'F1', 'Enter')
   await done().getByText('Total GHS 100.00').waitFor()
-
-  // The next customer has nothing to do with it.
-  await scan(page, '4006381333931')
-  await hears('No product has barcode 4006381333931.')
-  await page.waitForTimeout(10_000)
-  await scan(page, strip)
-  await press(page, 'F1', 'Enter')
-  await done().getByText('Total GHS 50.00').waitFor()
 })
 
 test('all that was scanned into a payment is told by name, and not what has come into the basket since', async () => {
@@ -241,7 +233,9 @@ test('all that was scanned into a payment is told by name, and not what has come
   await scan(page, strip)
   await hears('That was a barcode, not an amount.')
   await press(page, '200', 'Enter')
-  await hears('Not added to the basket: Amoxicillin 500mg, Paracetamol 500mg. Go back, or complete this Sale as it is.')
+  await hears(
+    'Not added to the basket: Amoxicillin 500mg, one more Paracetamol 500mg. Go back, or complete this Sale as it is.',
+  )
   await expectUsableHere()
   await press(page, 'Escape')
   await page.getByRole('button', { name: /^One more strip/ }).click()

@@ -212,6 +212,19 @@ test('a count typed ahead for the next scan is no part of a first price', async 
   await basket(page).getByText('GHS 12.50').first().waitFor()
 })
 
+test('of two packs of a product that nobody has priced, the second is missing until it is scanned again', async () => {
+  const page = await openSale((_, answer) => answer)
+  await scan(page, barcodeOf('Ibuprofen'))
+  await page.getByRole('dialog').getByRole('textbox').waitFor()
+  await scan(page, barcodeOf('Ibuprofen'))
+  await page.getByRole('alert').filter({ hasText: 'That was a barcode, not a price.' }).waitFor()
+  await press(page, '12.50', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Not added to the basket: one more Ibuprofen 400mg.' }).waitFor()
+  await scan(page, barcodeOf('Ibuprofen'))
+  await press(page, 'F1', '50', 'Enter')
+  await expect.poll(sales).toMatchObject([{ total: 2500 }])
+})
+
 test('who pays by Enter, a banknote and Enter gives it to no product that nobody has priced', async () => {
   const typed = Promise.withResolvers<void>()
   const page = await openSale(async (request, answer) => {
@@ -223,6 +236,23 @@ test('who pays by Enter, a banknote and Enter gives it to no product that nobody
   typed.resolve()
   await page.getByRole('alert').filter({ hasText: 'A key you typed wasn’t read.' }).waitFor()
   await page.waitForTimeout(1100) // then they type anew
+  await press(page, '12.50', 'Enter')
+  await basket(page).getByText('GHS 12.50').first().waitFor()
+})
+
+test.each([
+  { begins: 'F1', waits: 'for the customer’s money' },
+  { begins: 'Enter', waits: 'before they pay' },
+])('nor does who presses $begins and waits $waits', async ({ begins }) => {
+  const page = await openSale((_, answer) => answer)
+  await scan(page, barcodeOf('Ibuprofen'))
+  const price = page.getByRole('dialog').getByRole('textbox')
+  await price.waitFor()
+  await page.waitForTimeout(1100)
+  await press(page, begins)
+  await page.waitForTimeout(1100)
+  await press(page, '50', 'Enter', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Does it sell for GHS 50.00?' }).waitFor()
   await press(page, '12.50', 'Enter')
   await basket(page).getByText('GHS 12.50').first().waitFor()
 })
@@ -501,6 +531,20 @@ test('a click overtakes nothing that was pressed before it', async () => {
   expect((await sales())[0]).toMatchObject({ total: 250 })
 })
 
+test('nor is a button overtaken that Enter has pressed', async () => {
+  const page = await openSale(async (request, answer) => {
+    if (JSON.stringify(request).includes('productByBarcode')) await new Promise(resolve => setTimeout(resolve, 1000))
+    return answer
+  })
+  await press(page, 'cetir', 'Enter')
+  const more = page.getByRole('button', { name: 'One more strip of Cetirizine 10mg' })
+  await more.waitFor()
+  await scan(page, barcodeOf('Paracetamol'))
+  await more.focus()
+  await press(page, 'Enter', 'F1', '50', 'Enter')
+  await expect.poll(sales).toMatchObject([{ total: 2 * 700 + 250 }])
+})
+
 test('who knows the steps pays right after a PIN, however late the answer to it comes', async () => {
   const page = await openSale(async (_, answer) => {
     await new Promise(resolve => setTimeout(resolve, 300))
@@ -525,6 +569,18 @@ test('a mistyped name is missed before it is paid, however late the search says 
   await scan(page, 'parcetmol', ['Enter', 'F1', '5', '0', 'Enter'], 100)
   await page.getByRole('alert').filter({ hasText: 'Not added to the basket: “parcetmol”. Go back' }).waitFor()
   expect(await sales()).toEqual([])
+})
+
+test('what one customer asked for in vain has nothing to do with the next, who comes later', async () => {
+  const page = await openSale((_, answer) => answer)
+  await page.clock.install()
+  await scan(page, '4006381333931')
+  await page.getByRole('alert').filter({ hasText: 'No product has barcode 4006381333931.' }).waitFor()
+  await page.clock.fastForward(10_000)
+  await scan(page, barcodeOf('Paracetamol'))
+  await basket(page).getByText('1 line').waitFor()
+  await press(page, 'F1', 'Enter')
+  await expect.poll(sales).toHaveLength(1)
 })
 
 test('who may approve is read again when it could not be, and nobody is said to be missing', async () => {

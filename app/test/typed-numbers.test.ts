@@ -211,6 +211,13 @@ const FORMS: Record<string, Form> = {
       await press(page, name, 'Enter')
       await page.getByRole('dialog').waitFor()
     },
+    goOn: async () => {
+      await untilRead(page)
+      // After a key that pays, the number may be the customer's money.
+      if ((await page.getByText('Does it sell for').count()) === 0) return
+      await page.waitForTimeout(1100)
+      await press(page, 'Enter')
+    },
     entry: 'stockItemAdded',
     says: productId => ({ productId, prices: [{ price: 1200 }] }),
   },

@@ -16,6 +16,6 @@ export const momo = {
   'momo.received': 'Payment received',
   'momo.tooMuch': 'MoMo can’t be more than what is due ({amount}): MoMo gives no change.',
   'momo.referenceTooLong': 'A MoMo Reference is at most 64 characters.',
-  'momo.notReference': 'A MoMo Reference has digits. Type the ID from the SMS.',
+  'momo.notReference': 'The ID in the SMS has digits. Type it, or press Enter again to keep this.',
   'momo.scannedIntoReference': 'That was a barcode, not a MoMo Reference. Type the ID from the SMS.',
 } as const satisfies Family<'momo'>

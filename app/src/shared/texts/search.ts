@@ -11,6 +11,7 @@ export const search = {
   'search.missingNotAllowed': 'Nothing found for “{text}”. Someone who can edit stock can add it as a Local Product.',
   'search.notPicked': '“{text}” is typed, but nothing is picked. Pick it, or clear the box.',
   'search.notAdded': 'Not added to the basket: {names}.',
+  'search.oneMore': 'one more {name}',
   'search.notStocked': 'Not stocked here',
   'search.setPrice': 'Set price',
   'search.addPack': 'Add one {packLevel} of {name}',

@@ -15,5 +15,7 @@ export const start = {
   'start.confirm': 'Add {quantity} {packLevel}',
   'start.saving': 'Adding…',
   'start.scannedIntoPrice': 'That was a barcode, not a price. Type the selling price.',
+  'start.maybeMoney':
+    'Does it sell for {price}? Then press Enter again. If that is the customer’s money, type the price.',
   'start.priceNeeded': 'Type the selling price, like 12 or 12.50',
 } as const satisfies Family<'start'>

@@ -1,5 +1,5 @@
 /** The first price of a pack. It stays for good once it stands, so wherever one is asked for it is asked for in the same words. */
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
 import { type PlainMessageKey, t } from '../../../shared/texts/index.ts'
 import { isBarcode } from '../../kit/formats/barcode.ts'
 import { CURRENCY } from '../../kit/formats/country.ts'
@@ -10,6 +10,8 @@ import { FormDrawer } from '../../kit/inputs/form-drawer.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { refuseForm } from '../../kit/inputs/sending.ts'
 import { useForm } from '../../kit/inputs/use-form.ts'
+import { GOES_ON_MS, pressNow } from '../../kit/keys/presses.ts'
+import { onDropped } from '../../kit/keys/rules/dropped.ts'
 import { packOptionText } from './local-product.ts'
 import { PlaceKeys } from './place-keys.ts'
 import './first-price.css'
@@ -72,11 +74,37 @@ export const FirstPrice = <Priced,>(props: FirstPriceProps<Priced>) => {
     return t('start.scannedIntoPrice')
   }
   const form = useForm({ price: '' }, { otherProblem, boxOf: () => 'price', scanned: refusedScan })
+  /**
+   * Whoever pays by heart hasn't seen that a price is asked for: after F1 or Enter, the next number may be the customer's money,
+   * however long they wait for it. Once something else went nowhere they look. Null while nothing has been pressed.
+   */
+  const mayBeMoney = useRef<boolean | null>(drawer.unasked === 'sale' ? null : false)
+  useEffect(
+    () =>
+      onDropped(what => {
+        const pays = what === 'typed' && /^(F\d+|Enter)$/.test(pressNow('').key)
+        mayBeMoney.current = pays && (mayBeMoney.current ?? true)
+      }),
+    [],
+  )
+  /** The price that was asked about, and when Enter was pressed for it last. */
+  const doubted = useRef<{ price: number; at: number } | null>(null)
 
   const readPrice = (): number => {
     const text = form.typed.price
     if (isBarcode(text)) return refuseForm(refusedScan(), 'price')
-    return parseMoney(text, CURRENCY) ?? refuseForm(t('start.priceNeeded'), 'price')
+    const price = parseMoney(text, CURRENCY)
+    if (price === null) {
+      mayBeMoney.current ??= true
+      return refuseForm(t('start.priceNeeded'), 'price')
+    }
+    if (!mayBeMoney.current) return price
+    const asked = doubted.current
+    const { at } = pressNow('Enter')
+    // Many people press Enter twice, and nobody has read the question so soon.
+    if (asked && (price !== asked.price || at > asked.at + GOES_ON_MS)) return price
+    doubted.current = { price, at }
+    return refuseForm(t('start.maybeMoney', { price: formatLocalMoney(price) }), 'price')
   }
 
   return (

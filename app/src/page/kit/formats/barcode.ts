@@ -24,6 +24,7 @@ export const scanInto = (typed: string, scanned: string | null): { count: number
   if (gtin === undefined) return null
   const before = text.slice(0, -gtin.length).trim()
   const count = /^\d{1,4}$/.test(before) ? Number(before) : null
-  // What a person types may end like a barcode by chance.
-  return isQuick || before === '' || count !== null ? { count, gtin } : null
+  // What a person types may end like a barcode by chance, but no name ends with one of the usual length.
+  const isBehindName = gtin.length >= 12 && /\D$/.test(before)
+  return isQuick || before === '' || count !== null || isBehindName ? { count, gtin } : null
 }

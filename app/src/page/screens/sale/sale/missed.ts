@@ -1,50 +1,98 @@
 /**
  * What was asked for and isn't in the basket: scanned or typed in vain, or where something else belongs. It would be handed over
  * unpaid, so the search says it, and the payment once more before the sale is recorded.
+ *
+ * The rest of the screen only reports what happens at the counter. What is still missing then is decided here.
  */
 import { t } from '../../../../shared/texts/index.ts'
+import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../../kit/formats/barcode.ts'
-import type { Basket, PickedPack } from './basket/basket.ts'
+import { nameAndStrength } from '../../../kit/formats/labels.ts'
+import { pressNow } from '../../../kit/keys/presses.ts'
+import { type Basket, grownLines, type PickedPack, type Product } from './basket/basket.ts'
 
-export interface Missed {
+interface Asked {
   /** The barcode or the name, as it was scanned or typed. */
   text: string
-  /** What it is, once the records have said so. */
-  product: { name: string; stockItemId: string | undefined } | null
   at: number
-  /** At the payment. Whoever goes on then knows it. */
-  told: boolean
   /** The next product was scanned so soon that nobody can have read that this one wasn't found. */
   unread: boolean
+  /** What has that barcode, once the records have said so: people know it by its name. */
+  product?: Product
 }
 
+/** Whoever goes on sooner types by heart, and has not read that nothing was found. */
+const BY_HEART_MS = 1500
 /** The next customer's first product comes no sooner, and one customer's products hardly come later. */
 const NEXT_CUSTOMER_MS = 10_000
 
-/** A sale begins: what was asked for long before its first line, another customer wanted. */
-export const ofThisCustomer = (missed: readonly Missed[], now: number): readonly Missed[] =>
-  missed.filter(({ at }) => now < at + NEXT_CUSTOMER_MS)
+export const openMissed = (onChange: () => void) => {
+  let missed: readonly Asked[] = []
+  let basket: Basket = []
+  /** At the payment. Another list is told anew: who scans one of two again may have forgotten the other. */
+  let told = missed
 
-/** The rest is told again: who scans one of two anew may have forgotten the other. */
-const without = (missed: readonly Missed[], isThere: (one: Missed) => boolean): readonly Missed[] =>
-  missed.some(isThere) ? missed.filter(one => !isThere(one)).map(one => ({ ...one, told: false })) : missed
+  const strike = (isThere: (one: Asked) => boolean) => {
+    if (!missed.some(isThere)) return
+    missed = missed.filter(one => !isThere(one))
+    onChange()
+  }
 
-/** Once there are more of these lines in the basket, however they came there. */
-export const withoutLines = (missed: readonly Missed[], more: Basket): readonly Missed[] =>
-  without(missed, ({ product }) => more.some(({ stockItemId }) => stockItemId === product?.stockItemId))
+  const nameIt = async (one: Asked) => {
+    const scanned = await writerClient.query({ type: 'productByBarcode', gtin: one.text }).catch(() => null)
+    if (!scanned) return
+    one.product = ('sizesDiffer' in scanned ? scanned.sizesDiffer : scanned).product
+    onChange()
+  }
 
-/** Once this pack has come into the basket: what couldn't be found by itself was found so. */
-export const withoutFound = (missed: readonly Missed[], { entered, gtin }: PickedPack): readonly Missed[] =>
-  without(missed, ({ text, product, told, unread }) => {
-    if (text === gtin) return true
-    if (product?.stockItemId) return false
-    if (entered !== 'scan') return true
-    // Who scans on without a look means another product than the barcode or the name before.
-    return !isBarcode(text) && (told || !unread)
-  })
+  const inVain = (text: string, unread = false) => {
+    const one: Asked = { text, at: performance.now(), unread }
+    missed = [...missed.filter(before => before.text !== text), one]
+    onChange()
+    if (isBarcode(text)) void nameIt(one)
+  }
 
-/** Null when nothing is missing. */
-export const missedText = (missed: readonly Missed[]): string | null => {
-  const names = missed.map(({ text, product }) => product?.name ?? `“${text}”`)
-  return names.length === 0 ? null : t('search.notAdded', { names: names.join(t('list.separator')) })
+  const nameOf = ({ text, product }: Asked): string => {
+    if (!product) return `“${text}”`
+    const name = nameAndStrength(product)
+    // The same pack may have been scanned twice.
+    return basket.some(({ productId }) => productId === product.productId) ? t('search.oneMore', { name }) : name
+  }
+
+  /** Null when nothing is missing. */
+  const said = (): string | null => {
+    const names = missed.map(nameOf)
+    return names.length === 0 ? null : t('search.notAdded', { names: names.join(t('list.separator')) })
+  }
+
+  return {
+    said,
+    inVain,
+    /** The search has found nothing for a name since then, and they scan the next product or begin to pay. */
+    goneOn: (name: string, since: number, to: 'scan' | 'pay') => {
+      if (name !== '' && pressNow('click').at < since + BY_HEART_MS) inVain(name, to === 'scan')
+    },
+    /** With its first line another customer begins, and with the last one they are gone. */
+    basketChanged: (before: Basket, now: Basket, found?: PickedPack) => {
+      const more = grownLines(before, now)
+      basket = now
+      if (before.length === 0 && found) strike(({ at }) => found.at >= at + NEXT_CUSTOMER_MS)
+      strike(({ text, at, unread, product }) => {
+        // Scanned while the price of this one was asked for: often it is the second pack of the same.
+        if (found && at > found.at) return false
+        if (product || !found) return more.some(({ productId }) => productId === product?.productId)
+        // What couldn't be found by itself was found so. But who scans on without a look means another product.
+        return text === found.gtin || found.entered !== 'scan' || (!isBarcode(text) && (told === missed || !unread))
+      })
+      if (before.length > 0 && now.length === 0) strike(() => true)
+    },
+    /** They have read what is missing, and go on without it. */
+    dismissed: () => strike(() => true),
+    /** Before a sale is recorded: what must be said first, once. */
+    tell: (): string | null => {
+      const missing = told === missed ? null : said()
+      told = missed
+      return missing && t('pay.missed', { said: missing })
+    },
+  }
 }

@@ -1,17 +1,8 @@
 import { expect, test } from 'vitest'
 import { scanInto } from '../../../kit/formats/barcode.ts'
-import {
-  addBasketLine,
-  type Basket,
-  type BasketItem,
-  oversoldItems,
-  type PickedPack,
-  type SaleStockRecord,
-  type SoldItem,
-} from './basket/basket.ts'
+import { addBasketLine, type Basket, oversoldItems, type SaleStockRecord, type SoldItem } from './basket/basket.ts'
 import { lineDiscountOf, newLinePrice, pricePreviewText } from './basket/line-price.ts'
 import { askedCandidate, parseBasketInput, quantityOf } from './finder/search-text.ts'
-import { type Missed, ofThisCustomer, withoutFound, withoutLines } from './missed.ts'
 
 const barcode = '6031000000015'
 
@@ -26,6 +17,8 @@ test.each([
   [`20000${barcode}`, { kind: 'search', quantity: 1, text: `20000${barcode}` }],
   ['1012345670', { kind: 'scan', quantity: 10, gtin: '12345670' }],
   ['6031000000016', { kind: 'search', quantity: 1, text: '6031000000016' }],
+  [`parcetmol${barcode}`, { kind: 'scan', quantity: 1, gtin: barcode }],
+  ['vitamin 12345670', { kind: 'search', quantity: 1, text: 'vitamin 12345670' }],
   [' ', { kind: 'blank' }],
 ])('"%s" in the search box', (text, read) => {
   expect(parseBasketInput(text)).toEqual(read)
@@ -96,32 +89,6 @@ test('the packs of one stock item count together against what is on record, once
   expect([onRecord(24), onRecord(25), onRecord(0, false)].map(stock => oversoldItems(basket, stock).size)).toEqual([
     1, 0, 0,
   ])
-})
-
-test('what was missed is missing until it comes into the basket, or another customer does', () => {
-  const product = { name: 'Zinc 20mg', stockItemId: 'zinc' }
-  const one = (text: string, known: Missed['product'] = null, unread = false): Missed => ({
-    text,
-    product: known,
-    at: 1000,
-    told: false,
-    unread,
-  })
-  const missed = [
-    one(barcode, product),
-    one('4006381333931'),
-    one('6031000000016'),
-    one('soap 2'),
-    one('parcetmol', null, true),
-  ]
-  const left = (still: readonly Missed[]) => still.map(({ text }) => text)
-  const picked = (entered: PickedPack['entered'], gtin?: string) =>
-    left(withoutFound(missed, { entered, gtin } as PickedPack))
-  expect(picked('scan', '5000159484695')).toEqual([barcode, '4006381333931', 'parcetmol'])
-  expect(picked('scan', '4006381333931')).toEqual([barcode, 'parcetmol'])
-  expect(picked('typed')).toEqual([barcode])
-  expect(left(withoutLines(missed, [pack('strip', 10) as BasketItem]))).not.toContain(barcode)
-  expect([10_999, 11_000].map(now => ofThisCustomer(missed, now).length)).toEqual([5, 0])
 })
 
 test('only what the pharmacy does not stock is noted as asked for', () => {

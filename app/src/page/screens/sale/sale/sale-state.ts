@@ -11,7 +11,7 @@ import { type Executed, writerClient } from '../../../kit/clients/writer-client.
 import type { ReceiptPrintState } from '../../../kit/hardware/receipt-print.ts'
 import type { Session } from '../../session.ts'
 import { type Basket, grownLines, type PickedPack, type SaleStockRecord } from './basket/basket.ts'
-import { type Missed, ofThisCustomer, withoutLines } from './missed.ts'
+import { openMissed } from './missed.ts'
 import type { PaymentDraft } from './payment/payment-draft.ts'
 import {
   basketDispensingNeeds,
@@ -58,7 +58,6 @@ export interface SaleState {
   rx: PrescriptionDraft | null
   /** So are the parts of its payment that were taken already. */
   taken: PaymentDraft['parts']
-  missed: readonly Missed[]
 }
 
 const NEW_SALE: SaleState = {
@@ -69,7 +68,6 @@ const NEW_SALE: SaleState = {
   stage: { kind: 'selling' },
   rx: null,
   taken: [],
-  missed: [],
 }
 
 /** Whether the sale is being recorded: it can't be changed or left meanwhile. */
@@ -84,7 +82,7 @@ const newSaleId = (): string => {
   return `${time.slice(0, 8)}-${time.slice(8)}-7${crypto.randomUUID().slice(15)}`
 }
 
-export type ChangeSale = (change: (now: SaleState) => Partial<SaleState>) => void
+export type ChangeSale = (change: (now: SaleState) => Partial<SaleState>, found?: PickedPack) => void
 
 const SALE_START_GAP_MS = 1000
 
@@ -93,25 +91,26 @@ const openKeptSale = () => {
   let startedAt = Number.NEGATIVE_INFINITY
   let isLast = false
   const hearers = new Set<() => void>()
-  const change: ChangeSale = changed => {
+  const change: ChangeSale = (changed, found) => {
     const before = state.basket
     state = { ...state, ...changed(state) }
-    if (before.length === 0 && state.basket.length > 0)
-      state = { ...state, saleId: newSaleId(), missed: ofThisCustomer(state.missed, performance.now()) }
     const grown = grownLines(before, state.basket)
-    if (grown.length > 0) state = { ...state, missed: withoutLines(state.missed, grown) }
+    if (before.length === 0 && grown.length > 0) state = { ...state, saleId: newSaleId(), stage: { kind: 'selling' } }
     // A pharmacist has put their PIN to what was in the basket then, and to no more.
     if (state.rx?.authorisation && basketDispensingNeeds(grown, false).dispensing)
       state = { ...state, rx: { ...state.rx, authorisation: null } }
-    // All was put back: the next customer has nothing to do with its prescription, payment or scans.
+    // All was put back: the next customer has nothing to do with its prescription or payment.
     if (before.length > 0 && state.basket.length === 0 && state.stage.kind !== 'done')
-      state = { ...state, rx: null, taken: [], missed: [], stage: { kind: 'selling' } }
+      state = { ...state, rx: null, taken: [], stage: { kind: 'selling' } }
+    missed.basketChanged(before, state.basket, found)
     for (const hear of hearers) hear()
   }
+  const missed = openMissed(() => change(() => ({})))
   return {
     /** As it stands at this very moment: answers of the writer come long after they were asked for. */
     now: () => state,
     change,
+    missed,
     onChange: (hear: () => void) => {
       hearers.add(hear)
       return () => hearers.delete(hear)
@@ -159,15 +158,13 @@ export interface Sale extends SaleState {
   change: ChangeSale
   /** Changes the paying stage; nothing once it is over. */
   changePaying: (change: (now: Paying) => Partial<Paying>) => void
-  /** Notes what is `missed`, and whether they scan on without having read it. */
-  miss: (text: string, unread?: boolean) => void
-  /** Says at the payment what is missing. Answers false when nothing is, or when that has been said. */
-  tellMissed: () => boolean
+  /** Hears of what is asked for in vain. */
+  missed: KeptSale['missed']
   /** Another line, or more of the one that is there. */
   add: (pack: PickedPack) => void
   /** `whileAsking` of the sale's `KeyHold`. */
   keysWait: (ask: () => Promise<() => void>) => Promise<void>
-  /** Begins with the prescription, when that is still to be done. Nothing with an empty basket. */
+  /** First comes what stands in the search, and then the prescription. Nothing with an empty basket. */
   startPaying: (draft?: PaymentDraft) => void
   backToSelling: () => void
   /** In the foot of the basket, where its lines can be pressed while people pay: they go on paying from where they were. */

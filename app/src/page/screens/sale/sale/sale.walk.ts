@@ -45,6 +45,10 @@ export const walk: Walk = {
     await page.getByText('Type the selling price').waitFor()
     await picture('sale-first-price-needed')
     await type(page, '18.50', 'Enter')
+    await page.getByText('Does it sell for GHS 18.50?').waitFor()
+    await picture('sale-first-price-doubted')
+    await page.waitForTimeout(1100) // nobody reads it sooner
+    await type(page, 'Enter')
     await page.getByText('1 line').waitFor()
     await picture('sale-one-line')
 

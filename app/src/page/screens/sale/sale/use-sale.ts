@@ -2,10 +2,9 @@ import type { RecordSale } from '@corvessa/domain-core/rules'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { t } from '../../../../shared/texts/index.ts'
 import { type Executed, errorCodeOf, writerClient } from '../../../kit/clients/writer-client.ts'
-import { isBarcode } from '../../../kit/formats/barcode.ts'
 import { useToday } from '../../../kit/formats/clock.ts'
 import { TIME_ZONE } from '../../../kit/formats/country.ts'
-import { errorMessage, nameAndStrength } from '../../../kit/formats/labels.ts'
+import { errorMessage } from '../../../kit/formats/labels.ts'
 import {
   PRINT_STARTED,
   printAgain,
@@ -16,7 +15,6 @@ import type { KeyHold } from '../../../kit/keys/use-key-hold.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import type { Session } from '../../session.ts'
 import { addBasketLine, type Basket, type BasketItem, basketTotal, soldItemOf } from './basket/basket.ts'
-import { type Missed, missedText, withoutFound } from './missed.ts'
 import { draftWithParts, newPaymentDraft } from './payment/payment-draft.ts'
 import {
   basketDispensingNeeds,
@@ -40,6 +38,8 @@ interface UseSaleOptions {
   session: Session
   requirePharmacistForClassA: boolean
   keyHold: KeyHold
+  /** Nobody looks at the search any more while they take the money: `next` comes once nothing is left to do there. */
+  leaveSearch: (next: () => void) => void
   /** A sale is on record. */
   onSold: () => void
   onChanged: ScreenProps['onChanged']
@@ -50,7 +50,7 @@ const { query, execute } = writerClient
 /** The sale as its screen works on it. */
 export const useSale = (
   kept: KeptSale,
-  { session, requirePharmacistForClassA, keyHold, onSold, onChanged }: UseSaleOptions,
+  { session, requirePharmacistForClassA, keyHold, leaveSearch, onSold, onChanged }: UseSaleOptions,
 ): Sale => {
   const state = useSyncExternalStore(kept.onChange, kept.now)
   const { change } = kept
@@ -75,30 +75,11 @@ export const useSale = (
     const item = soldItemOf(pack)
     if (!item || isRecording(kept.now())) return
     if (kept.now().basket.length === 0 && !kept.start()) return change(() => ({ stage: { kind: 'selling' } }))
-    change(now => ({
-      basket: addBasketLine(now.basket, item, pack.entered, pack.quantity),
-      missed: withoutFound(now.missed, pack),
-      ...(now.stage.kind === 'done' && { stage: { kind: 'selling' } }),
-    }))
+    change(now => ({ basket: addBasketLine(now.basket, item, pack.entered, pack.quantity) }), pack)
     if (!kept.now().stock.has(item.stockItemId)) void readStock(kept, item.stockItemId, pack.product.baseUnit)
   }
 
-  const miss: Sale['miss'] = (text, unread = false) => {
-    const one: Missed = { text, product: null, at: performance.now(), told: false, unread }
-    change(({ missed }) => ({ missed: [...missed.filter(({ text: before }) => before !== text), one] }))
-    if (isBarcode(text)) void nameMissed(kept, text)
-  }
-
-  const tellMissed: Sale['tellMissed'] = () => {
-    const { missed } = kept.now()
-    const said = missedText(missed)
-    if (said === null || missed.every(({ told }) => told)) return false
-    change(() => ({ missed: missed.map(one => ({ ...one, told: true })) }))
-    changePaying(() => ({ error: t('pay.missed', { said }) }))
-    return true
-  }
-
-  const startPaying: Sale['startPaying'] = (draft = newPaymentDraft('cash')) =>
+  const openPayment: Sale['startPaying'] = (draft = newPaymentDraft('cash')) =>
     change(now => {
       if (now.basket.length === 0) return {}
       const ready = rxReady(now.rx, needsOf(now.basket))
@@ -145,11 +126,10 @@ export const useSale = (
     const now = kept.now()
     if (now.stage.kind !== 'paying' || now.stage.completing || now.basket.length === 0) return
     // In the foot of the basket a line can come in while people pay.
-    if (!rxReady(now.rx, needsOf(now.basket))) return startPaying(now.stage.draft)
-    // Nobody reads what the search says while they take the money.
-    if (tellMissed()) return
-    changePaying(() => ({ completing: true, error: null }))
-    void keyHold.whileAsking(() => record(payments))
+    if (!rxReady(now.rx, needsOf(now.basket))) return openPayment(now.stage.draft)
+    const error = kept.missed.tell()
+    changePaying(() => ({ completing: error === null, error }))
+    if (error === null) void keyHold.whileAsking(() => record(payments))
   }
 
   return {
@@ -162,11 +142,10 @@ export const useSale = (
     setBuyer,
     change,
     changePaying,
-    miss,
-    tellMissed,
+    missed: kept.missed,
     add,
     keysWait: keyHold.whileAsking,
-    startPaying,
+    startPaying: draft => leaveSearch(() => openPayment(draft)),
     backToSelling: () => change(() => ({ stage: { kind: 'selling' } })),
     toBasket: () =>
       change(({ stage }) =>
@@ -175,17 +154,6 @@ export const useSale = (
     complete,
     printReceipt: () => printReceipt(kept),
   }
-}
-
-/** People know a product by its name, not by its barcode. */
-const nameMissed = async (kept: KeptSale, gtin: string): Promise<void> => {
-  const scanned = await query({ type: 'productByBarcode', gtin }).catch(() => null)
-  if (!scanned) return
-  const { product } = 'sizesDiffer' in scanned ? scanned.sizesDiffer : scanned
-  const named = { name: nameAndStrength(product), stockItemId: product.stockItem?.stockItemId }
-  kept.change(({ missed }) => ({
-    missed: missed.map(one => (one.text === gtin ? { ...one, product: named } : one)),
-  }))
 }
 
 /** An answer that comes after its sale was recorded doesn't count the stock that this sale took. */
@@ -290,7 +258,6 @@ const soldState = (
   stock: new Map(),
   rx: null,
   taken: [],
-  missed: [],
   stage: {
     kind: 'done',
     ...sold,

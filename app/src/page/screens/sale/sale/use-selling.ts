@@ -46,12 +46,12 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     withClicksOn: waitsForBasket,
     onLost: () => say(t('keys.dropped')),
   })
-  const sale = useSale(kept, { ...options, keyHold })
+  const sale = useSale(kept, { ...options, keyHold, leaveSearch: next => finder.leave(next) })
   const [choosing, choose] = useState<string | null>(null)
   const finder = useFinder(sale, { notice, say, onPick: () => choose(null) })
   const tiles = useTiles(sale.saleNumber)
   // While a price, a payment or a PIN was being typed.
-  useRefusedScan(scanned => sale.miss(scanned))
+  useRefusedScan(sale.missed.inVain)
   const waitsForMatches = useHoldUntilReady(keyHold, finder.landed, isInReach)
   const search = useRef<HTMLInputElement>(null)
   const [edit, setEdit] = useState<LineEdit | null>(null)
@@ -90,7 +90,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
     takeQuantity(() => {
       // A sale of nothing is paid with no money at all, and that is cash.
       const paid = total > 0 || finder.input.kind === 'scan'
-      if (paid || (method === 'cash' && !options?.split)) finder.startPaying(newPaymentDraft(method, options))
+      if (paid || (method === 'cash' && !options?.split)) sale.startPaying(newPaymentDraft(method, options))
     })
   }
 
@@ -137,7 +137,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
       else if (choosing) choose(null)
       else {
         // With nothing typed, it is for what the search says is missing.
-        if (finder.text === '') sale.change(() => ({ missed: [] }))
+        if (finder.text === '') sale.missed.dismissed()
         finder.clear()
       }
     },
@@ -182,7 +182,7 @@ export const useSelling = (kept: KeptSale, options: SellingOptions) => {
   )
 
   return {
-    sale: { ...sale, startPaying: finder.startPaying },
+    sale,
     finder,
     tiles,
     search,

@@ -12,6 +12,7 @@ export interface PickedPack {
   packLevel: string
   quantity: number
   entered: LineEntered
+  at: number
   /** The barcode, when it was scanned. */
   gtin?: string
 }
@@ -19,6 +20,7 @@ export interface PickedPack {
 /** What a line sells: a stock item by one of its packs. A basket has at most one line of it. */
 export interface SoldItem {
   stockItemId: string
+  productId: string
   packLevel: string
   /** With its strength. */
   name: string
@@ -59,6 +61,7 @@ export const soldItemOf = ({ product, packLevel }: Pick<PickedPack, 'product' | 
   if (!product.stockItem || !level || unitPrice === undefined) return null
   return {
     stockItemId: product.stockItem.stockItemId,
+    productId: product.productId,
     packLevel,
     name: nameAndStrength(product),
     baseUnitsPerPack: level.baseUnits,

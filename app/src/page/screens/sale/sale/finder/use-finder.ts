@@ -10,16 +10,10 @@ import { scannedText } from '../../../../kit/keys/rules/scans.ts'
 import { useMatches } from '../../../../kit/reads/use-matches.ts'
 import { type SizeClash, sizeClashText } from '../../../size-clash.tsx'
 import { type PickedPack, type Product, priceOf } from '../basket/basket.ts'
-import { missedText } from '../missed.ts'
 import type { Sale } from '../sale-state.ts'
 import { askedCandidate, isAllDigits, parseBasketInput, quantityOf } from './search-text.ts'
 
 const { query, execute } = writerClient
-
-/** Whoever goes on sooner types by heart, and has not read that nothing was found. */
-const BY_HEART_MS = 1500
-
-const NOTHING_IN_VAIN = { name: '', at: Number.NEGATIVE_INFINITY }
 
 interface FinderOptions {
   notice: string | null
@@ -30,9 +24,9 @@ interface FinderOptions {
 
 export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) => {
   const [text, setText] = useState('')
-  const typedAt = useRef(0)
+  const changedAt = useRef(0)
   /** The name for which Enter found nothing last, and when it was pressed. */
-  const inVain = useRef(NOTHING_IN_VAIN)
+  const inVain = useRef({ name: '', at: 0 })
   const [noted, setNoted] = useState<string | null>(null)
   const [clash, setClash] = useState<SizeClash | null>(null)
   const [toPrice, setToPrice] = useState<PickedPack | null>(null)
@@ -47,13 +41,13 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
 
   const empty = () => {
     setText('')
-    inVain.current = NOTHING_IN_VAIN
+    inVain.current.name = ''
   }
 
   const type = (typed: string) => {
     if (typed === '') empty()
     else setText(typed)
-    typedAt.current = performance.now()
+    changedAt.current = performance.now()
     say(null)
     if (typed !== '') setNoted(null)
   }
@@ -65,7 +59,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
   }
 
   const miss = (asked: string, reason: string) => {
-    sale.miss(asked)
+    sale.missed.inVain(asked)
     finish(reason)
   }
 
@@ -81,7 +75,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     onPick()
     const level = packLevel ?? product.stockItem?.prices[0]?.packLevel ?? product.packLevels[0]?.name
     if (level === undefined) return false
-    const pack = { product, packLevel: level, quantity, entered, ...(gtin && { gtin }) }
+    const pack = { product, packLevel: level, quantity, entered, at: performance.now(), ...(gtin && { gtin }) }
     if (priceOf(product, level) !== undefined) {
       sale.add(pack)
       finish()
@@ -100,8 +94,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
   const failed = (error: unknown) => () => say(errorMessage(errorCodeOf(error)))
 
   const lookUp = (gtin: string, quantity: number, thenDo?: () => void) => {
-    const { name, at } = inVain.current
-    if (pressNow('Enter').at < at + BY_HEART_MS) sale.miss(name, true)
+    sale.missed.goneOn(inVain.current.name, inVain.current.at, 'scan')
     if (quantity === 0) {
       miss(gtin, t('scan.howMany'))
       return
@@ -144,22 +137,17 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     return true
   }
 
-  /**
-   * Nobody looks at the search any more while they take the money: what was scanned there without an Enter is sold too, and a
-   * name is picked or cleared first.
-   */
-  const startPaying: Sale['startPaying'] = draft => {
-    if (input.kind === 'scan') lookUp(input.gtin, input.quantity, () => sale.startPaying(draft))
+  /** What was scanned there without an Enter is sold too, and a name is picked or cleared first. */
+  const leave = (next: () => void) => {
+    if (input.kind === 'scan') lookUp(input.gtin, input.quantity, next)
     else if (matches.length > 0 || !landed || found.failed) say(t('search.notPicked', { text: text.trim() }))
     else {
       // A number is most likely the money that was handed over, or the count of what is not scanned after all.
       const isName = !/^[\d.,*\s]*$/.test(text)
-      const readFrom = Math.max(typedAt.current, inVain.current.at)
-      // The time of the press, which may have waited for the matches.
-      if (isName && pressNow('click').at < readFrom + BY_HEART_MS) sale.miss(text)
+      if (isName) sale.missed.goneOn(text, Math.max(changedAt.current, inVain.current.at), 'pay')
       // Whoever comes back types or scans anew, and not behind it.
       empty()
-      sale.startPaying(draft)
+      next()
     }
   }
 
@@ -190,7 +178,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     marked,
     mark: found.mark,
     step: found.step,
-    notice: notice ?? (text === '' && noted === null ? missedText(sale.missed) : null),
+    notice: notice ?? (text === '' && noted === null ? sale.missed.said() : null),
     say,
     /** While the notice speaks of it. */
     clash: clash && notice === sizeClashText(clash) ? clash : null,
@@ -202,7 +190,7 @@ export const useFinder = (sale: Sale, { notice, say, onPick }: FinderOptions) =>
     lookUp,
     miss,
     submit,
-    startPaying,
+    leave,
     clear: () => finish(),
     toPrice,
     setToPrice,

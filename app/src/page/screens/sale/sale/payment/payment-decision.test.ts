@@ -49,11 +49,26 @@ test.each<[string, unknown, unknown]>([
     confirmed({ ...momo, ...split, momoAmountText: '20' }),
     { ...cash, ...split, parts: [{ method: 'momo', amount: 2000, reference: null }] },
   ],
+  [
+    'what was typed for another method is not taken, and that is said first',
+    confirmed({ ...credit, ...split, cashText: '20' }, { account: abena }),
+    'notTaken',
+  ],
+  [
+    'whoever was told goes on without it',
+    confirmed({ ...credit, ...split, cashText: '20', leftOut: 'GHS 20.00 in cash (F1)' }, { account: abena }),
+    ['complete', { method: 'credit', amount: 5000, creditAccountId: 'abena' }],
+  ],
   ['an amount of MoMo is none in cash', isBegun({ ...cash, ...split, momoAmountText: '20' }), false],
   ['MoMo gives no change', confirmed({ ...momo, ...split, momoAmountText: '50.01' }), 'momoTooMuch'],
   ['MoMo of nothing is no amount', confirmed({ ...momo, ...split, momoAmountText: '0' }), 'unreadable'],
   ['a reference has its length', confirmed({ ...momo, referenceText: 'x'.repeat(65) }), 'referenceTooLong'],
-  ['a name is no reference', confirmed({ ...momo, referenceText: 'Kojo Antwi' }), 'notReference'],
+  ['a name is most likely no reference', confirmed({ ...momo, referenceText: 'Kojo Antwi' }), 'notReference'],
+  [
+    'whoever was asked about it may keep it',
+    confirmed({ ...momo, referenceText: 'Kojo Antwi ', doubted: 'Kojo Antwi' }),
+    ['complete', { method: 'momo', amount: 5000, reference: 'Kojo Antwi' }],
+  ],
   ['credit needs an account', confirmed(credit), 'noAccount'],
   [
     'an account may come to exactly its limit',

@@ -1,9 +1,10 @@
 /** What a payment comes to as it stands, and what confirming it does. */
 import { MOMO_REFERENCE_MAX } from '@corvessa/domain-core/rules'
+import { t } from '../../../../../shared/texts/index.ts'
 import type { RowOf } from '../../../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../../../kit/formats/barcode.ts'
 import { CURRENCY } from '../../../../kit/formats/country.ts'
-import { parseMoney } from '../../../../kit/formats/money.ts'
+import { formatLocalMoney, parseMoney } from '../../../../kit/formats/money.ts'
 import type { SalePayments } from '../sale-state.ts'
 import { type PaymentDraft, type SplitPart, stillDue, withPart } from './payment-draft.ts'
 
@@ -34,6 +35,7 @@ export type PaymentProblem =
   | 'partsTooMuch'
   | 'referenceTooLong'
   | 'notReference'
+  | 'notTaken'
   | 'noAccount'
   | 'creditStopped'
 
@@ -59,6 +61,15 @@ export const creditAfter = ({ balance, creditLimit }: CreditAccount, amount: num
 const amountIn = (text: string): number | null | undefined => {
   if (text.trim() === '') return undefined
   return isBarcode(text) ? null : parseMoney(text, CURRENCY)
+}
+
+/** In a split payment: the amounts that stand typed for the methods out of sight. */
+export const notTaken = ({ split, method, cashText, momoAmountText }: PaymentDraft): string => {
+  const typed = { cash: amountIn(cashText), momo: amountIn(momoAmountText) }
+  const amounts = (['cash', 'momo'] as const).flatMap(one =>
+    split && one !== method && typed[one] ? t(`pay.${one}Typed`, { amount: formatLocalMoney(typed[one]) }) : [],
+  )
+  return amounts.join(t('list.separator'))
 }
 
 export const previewPayment = (draft: PaymentDraft, { total, amount: given, account }: Given): PaymentPreview => {
@@ -98,8 +109,8 @@ export const decidePayment = (draft: PaymentDraft, given: Given): PaymentDecisio
   const problem = (name: PaymentProblem): PaymentDecision => ({ kind: 'problem', problem: name })
   const reference = draft.method === 'momo' ? draft.referenceText.trim() : ''
   if (reference.length > MOMO_REFERENCE_MAX) return problem('referenceTooLong')
-  // A name that was typed by heart, of a product or a patient.
-  if (/^\D+$/.test(reference)) return problem('notReference')
+  // Most likely a name that was typed by heart, of a product or a patient. But some note who has paid.
+  if (/^\D+$/.test(reference) && reference !== draft.doubted) return problem('notReference')
   if (given.amount === undefined && isBarcode(amountText(draft))) return problem('scanned')
 
   const preview = previewPayment(draft, given)
@@ -112,6 +123,8 @@ export const decidePayment = (draft: PaymentDraft, given: Given): PaymentDecisio
     // The amount is left out: a price that was raised meanwhile would else count as paid.
     return parts.length > 0 ? { kind: 'complete', payments: parts } : complete({ method: 'cash', tendered: 0 })
   }
+  const left = notTaken(draft)
+  if (left !== '' && left !== draft.leftOut) return problem('notTaken')
   switch (preview.kind) {
     case 'noAccount':
       return problem('noAccount')

@@ -13,6 +13,10 @@ export interface PaymentDraft {
   cashText: string
   momoAmountText: string
   referenceText: string
+  /** The reference that has no digits, once somebody was asked whether it is one. */
+  doubted: string
+  /** What was typed for another method, once somebody was told that it isn't taken. */
+  leftOut: string
   accountText: string
   accountId: string | null
 }
@@ -24,6 +28,8 @@ export const newPaymentDraft = (method: PaymentMethod, { split = false } = {}): 
   cashText: '',
   momoAmountText: '',
   referenceText: '',
+  doubted: '',
+  leftOut: '',
   accountText: '',
   accountId: null,
 })

@@ -10,6 +10,7 @@ import type { Sale } from '../sale-state.ts'
 import {
   type CreditAccount,
   decidePayment,
+  notTaken,
   type OverLimit,
   type PaymentDecision,
   type PaymentProblem,
@@ -25,7 +26,7 @@ import {
 } from './payment-draft.ts'
 import { useCreditAccounts } from './use-credit-accounts.ts'
 
-const problemText = (problem: PaymentProblem, due: number): string => {
+const problemText = (problem: PaymentProblem, draft: PaymentDraft, due: number): string => {
   switch (problem) {
     case 'unreadable':
       return t('cash.invalidAmount')
@@ -41,6 +42,8 @@ const problemText = (problem: PaymentProblem, due: number): string => {
       return t('momo.referenceTooLong')
     case 'notReference':
       return t('momo.notReference')
+    case 'notTaken':
+      return t('pay.notTaken', { amounts: notTaken(draft) })
     case 'noAccount':
       return t('credit.pickFirst')
     case 'creditStopped':
@@ -70,7 +73,7 @@ export const usePayment = (sale: Sale) => {
 
   /** The next product was scanned or typed into this box. */
   const leaveOut = (box: 'cashText' | 'momoAmountText' | 'referenceText') => {
-    sale.miss(draft[box].trim())
+    sale.missed.inVain(draft[box].trim())
     edit({ [box]: '' })
   }
 
@@ -100,13 +103,15 @@ export const usePayment = (sale: Sale) => {
     if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
     else if (decision.kind === 'approveCredit') {
-      // Before the manager comes.
-      if (!sale.tellMissed()) askOverLimit(decision)
+      const missing = sale.missed.tell() // before the manager comes
+      if (missing === null) askOverLimit(decision)
+      else say(missing)
     } else {
       const { problem } = decision
       if (problem === 'scanned') leaveOut(draft.method === 'cash' ? 'cashText' : 'momoAmountText')
-      if (problem === 'notReference') leaveOut('referenceText')
-      say(problemText(problem, preview.due))
+      if (problem === 'notReference') edit({ doubted: draft.referenceText.trim() })
+      if (problem === 'notTaken') edit({ leftOut: notTaken(draft) })
+      say(problemText(problem, draft, preview.due))
     }
   }
 
