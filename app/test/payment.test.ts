@@ -260,6 +260,18 @@ test('money typed before the payment is no count, and the next product’s count
   await done().getByText('MoMo Reference 7781').waitFor()
 })
 
+test('who notes the payer’s name as the MoMo Reference is asked about it once', async () => {
+  await scan(page, strip)
+  await press(page, 'F2', 'Ama', 'Enter')
+  await hears('The ID in the SMS has digits.')
+  await page.waitForTimeout(1100) // nobody reads it sooner
+  await press(page, 'Enter')
+  await done().getByText('MoMo Reference Ama').waitFor()
+  await scan(page, strip)
+  await press(page, 'F2', 'Kojo', 'Enter')
+  await done().getByText('MoMo Reference Kojo').waitFor()
+})
+
 test('what is typed after too little money takes its place', async () => {
   await scan(page, strip)
   await press(page, 'F1', '20', 'Enter')

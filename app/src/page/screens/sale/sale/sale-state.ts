@@ -58,6 +58,8 @@ export interface SaleState {
   rx: PrescriptionDraft | null
   /** So are the parts of its payment that were taken already. */
   taken: PaymentDraft['parts']
+  /** Whoever is signed in has kept a name as a MoMo Reference, and isn't asked about the next ones. */
+  notesPayers: boolean
 }
 
 const NEW_SALE: SaleState = {
@@ -68,6 +70,7 @@ const NEW_SALE: SaleState = {
   stage: { kind: 'selling' },
   rx: null,
   taken: [],
+  notesPayers: false,
 }
 
 /** Whether the sale is being recorded: it can't be changed or left meanwhile. */

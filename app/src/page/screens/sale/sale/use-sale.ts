@@ -15,6 +15,7 @@ import type { KeyHold } from '../../../kit/keys/use-key-hold.ts'
 import type { ScreenProps } from '../../screen-props.ts'
 import type { Session } from '../../session.ts'
 import { addBasketLine, type Basket, type BasketItem, basketTotal, soldItemOf } from './basket/basket.ts'
+import { isName } from './payment/payment-decision.ts'
 import { draftWithParts, newPaymentDraft } from './payment/payment-draft.ts'
 import {
   basketDispensingNeeds,
@@ -247,7 +248,7 @@ const saleLinesOf = ({ basket, stock }: SaleState): RecordSale['lines'] =>
   })
 
 const soldState = (
-  { saleNumber, saleId, basket }: SaleState,
+  { saleNumber, saleId, basket, notesPayers }: SaleState,
   sold: Executed<'recordSale'>,
   payments: SalePayments,
   buyer: Buyer | null,
@@ -258,6 +259,7 @@ const soldState = (
   stock: new Map(),
   rx: null,
   taken: [],
+  notesPayers: notesPayers || payments.some(({ method, reference }) => method === 'momo' && isName(reference ?? '')),
   stage: {
     kind: 'done',
     ...sold,

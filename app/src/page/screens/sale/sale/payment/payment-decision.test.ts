@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type CreditAccount, decidePayment, previewPayment } from './payment-decision.ts'
+import { type CreditAccount, decidePayment, type Given, previewPayment } from './payment-decision.ts'
 import { isBegun, newPaymentDraft, type PaymentDraft } from './payment-draft.ts'
 
 const account = { creditAccountId: 'abena', name: 'Abena', balance: 200, creditLimit: 5200, blocked: false }
@@ -12,7 +12,7 @@ const thirty = { method: 'cash', amount: 3000 } as const
 const ean = '4006381333931'
 
 /** Of 50.00, what is confirmed by Enter. */
-const confirmed = (draft: PaymentDraft, given: { total?: number; account?: CreditAccount; amount?: number } = {}) => {
+const confirmed = (draft: PaymentDraft, given: Partial<Given> = {}) => {
   const decision = decidePayment(draft, { total: 5000, account: null, ...given })
   if (decision.kind === 'problem') return decision.problem
   return decision.kind === 'part' ? decision.draft : [decision.kind, ...decision.payments]

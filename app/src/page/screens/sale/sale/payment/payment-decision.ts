@@ -16,6 +16,8 @@ export interface Given {
   /** The banknote that was tapped: it goes before the amount in the box. */
   amount?: number
   account: CreditAccount | null
+  /** They write the payer's name where others write the ID. */
+  notesPayers?: boolean
 }
 
 export type PaymentPreview = { due: number } & (
@@ -56,6 +58,9 @@ export const creditAfter = ({ balance, creditLimit }: CreditAccount, amount: num
   const owesAfter = balance + amount
   return { owesAfter, overBy: creditLimit === null ? 0 : Math.max(0, owesAfter - creditLimit) }
 }
+
+/** Most likely it was typed by heart, and is a product or a patient. But some note who has paid. */
+export const isName = (reference: string): boolean => /^\D+$/.test(reference)
 
 /** Null for a text that is no amount; undefined for an empty box, which means all that is due. */
 const amountIn = (text: string): number | null | undefined => {
@@ -109,8 +114,7 @@ export const decidePayment = (draft: PaymentDraft, given: Given): PaymentDecisio
   const problem = (name: PaymentProblem): PaymentDecision => ({ kind: 'problem', problem: name })
   const reference = draft.method === 'momo' ? draft.referenceText.trim() : ''
   if (reference.length > MOMO_REFERENCE_MAX) return problem('referenceTooLong')
-  // Most likely a name that was typed by heart, of a product or a patient. But some note who has paid.
-  if (/^\D+$/.test(reference) && reference !== draft.doubted) return problem('notReference')
+  if (isName(reference) && reference !== draft.doubted && !given.notesPayers) return problem('notReference')
   if (given.amount === undefined && isBarcode(amountText(draft))) return problem('scanned')
 
   const preview = previewPayment(draft, given)

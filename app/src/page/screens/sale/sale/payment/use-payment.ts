@@ -55,7 +55,7 @@ const problemText = (problem: PaymentProblem, draft: PaymentDraft, due: number):
 const NOT_BEGUN = newPaymentDraft('cash')
 
 export const usePayment = (sale: Sale) => {
-  const { stage, total, needs, taken, changePaying } = sale
+  const { stage, total, needs, taken, notesPayers, changePaying } = sale
   const paying = stage.kind === 'paying' ? stage : null
   const draft = paying?.draft ?? draftWithParts(NOT_BEGUN, taken)
   const accounts = useCreditAccounts(sale, draft)
@@ -84,7 +84,7 @@ export const usePayment = (sale: Sale) => {
     // If the sale is refused, the next try charges the same account, also when another one comes first by then.
     const charged = draft.method === 'credit' ? (given.account ?? account) : null
     if (charged) edit({ accountId: charged.creditAccountId })
-    const decision = decidePayment(draft, { total, account, ...given })
+    const decision = decidePayment(draft, { total, account, notesPayers, ...given })
     if (draft.method === 'momo' && isBarcode(draft.referenceText)) unlessProduct(draft.referenceText, decision)
     else take(decision)
   }
