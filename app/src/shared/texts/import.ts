@@ -143,7 +143,7 @@ export const openingImport = {
   'import.problem.pickPack': 'Its pack isn’t one of the product’s: say which pack the quantity is in.',
   'import.problem.needsPrice': 'This pharmacy doesn’t sell this product yet, and no row of it gives a selling price.',
   'import.problem.packClash': 'Another row gives this new product’s pack a different number of units.',
-  'import.problem.unsized': 'Its rows count it in several packs, and don’t say how many units each one holds.',
+  'import.problem.unsized': 'Not every row of this new product says how many units its pack holds.',
   'import.problem.isTotal': 'This looks like the list’s total and no product: leave it out, unless it is one.',
   'import.problem.repeated':
     'Row {row} says exactly the same: leave this one out, unless there is twice as much on the shelf.',
@@ -184,7 +184,7 @@ export const openingImport = {
   'import.faultHint.packClash':
     'A row above says that this product’s pack holds another number of units. Give each size its own “Pack” in the workbook, or this row won’t import.',
   'import.faultHint.unsized':
-    'This new product’s rows count it in several packs. Give each its “Units per pack” in the workbook, or these rows won’t import.',
+    'Not every row of this new product says how many units its pack holds. Give each its “Units per pack” in the workbook, or none of them will import.',
   'import.faultHint.loose':
     'This product isn’t sold by the {unit}: give its quantity and price in packs in the workbook, or this row won’t import.',
   'import.faultHint.needsPrice':
@@ -200,8 +200,8 @@ export const openingImport = {
     '{count} rows can’t go in: their pack has another size than in the product’s first row. Correct them first.',
   'import.bar.packClashOne':
     '1 row can’t go in: its pack has another size than in the product’s first row. Correct it first.',
-  'import.bar.unsized': '{count} rows can’t go in: they don’t say how many units their packs hold.',
-  'import.bar.unsizedOne': '1 row can’t go in: it doesn’t say how many units its pack holds.',
+  'import.bar.unsized': '{count} rows can’t go in: not all rows of their product say how many units a pack holds.',
+  'import.bar.unsizedOne': '1 row can’t go in: not all rows of its product say how many units a pack holds.',
   'import.bar.needsPrice': '{count} rows can’t go in: they have no “Selling price per pack”.',
   'import.bar.needsPriceOne': '1 row can’t go in: it has no “Selling price per pack”.',
   'import.bar.otherPrice': '{count} rows give another price than their product’s first row, which stands.',
