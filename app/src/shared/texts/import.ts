@@ -152,6 +152,7 @@ export const openingImport = {
   'import.problem.unknownProduct': 'The product picked is no longer there.',
   'import.problem.refused': 'It couldn’t be imported.',
   'import.fact.quantity': '{quantity} {pack}',
+  'import.fact.packOf': '{pack} ({units} {unit} each)',
   'import.fact.batch': 'Batch {batch}',
   'import.fact.expiry': 'Expires {expiry}',
   'import.fact.noExpiry': 'Expiry unknown',

@@ -68,29 +68,39 @@ test.each<[string, string, Partial<Match>, ImportChoice | null, warns?: RegExp]>
   expect(rowTag(row, true).text).toBe('Not imported')
 })
 
-test('a row’s line and facts leave out what it lacks', () => {
-  expect(rowLine(rowOf({}, null))).toBe('3 strip')
-  expect(rowLine(rowOf({}, product('likeliest')))).toBe('Paracetamol 500mg, 3 strip')
-  const read = { name: 'Para', barcode: null, pack: null, unitsPerPack: null, unit: null, quantity: 1200 }
-  const tablets = { ...read, expiry: null, batchNumber: null, costPerPack: null, price: null }
-  expect(rowLine(rowOf({ read: tablets }, product('packless')))).toBe('Paracetamol 500mg, 3 strip')
-  expect(rowLine(rowOf({ read: tablets }, product('packless', 'tablet')))).toBe(
-    'Paracetamol 500mg, 3 strip (1,200 tablets)',
-  )
-  expect(rowLine(rowOf({ read: tablets }, product('packless', 'strip')))).toBe(
-    'Paracetamol 500mg, 3 strip (12,000 tablets)',
-  )
-  expect(factsText({ ...read, expiry: '2027-03', batchNumber: 'B7', costPerPack: null, price: 950 })).toBe(
-    '1,200, Batch B7, Expires Mar 2027, Cost unknown, Sells for GHS 9.50',
-  )
-  expect(factsText({ ...read, expiry: '2027-03-31', batchNumber: null, costPerPack: 0, price: null })).toBe(
-    '1,200, Expires 31 Mar 2027, Cost GHS 0.00',
-  )
+const READ = {
+  ...{ name: 'Para', barcode: null, pack: null, unitsPerPack: null, unit: null, quantity: 3 },
+  ...{ expiry: null, batchNumber: null, costPerPack: null, price: null },
+}
+
+test.each<[line: string, read: object, ImportChoice | null]>([
+  ['3 strip', { pack: 'strip' }, null],
+  ['Paracetamol 500mg, 3 strip', { pack: 'strip' }, product('packless')],
+  ['Paracetamol 500mg, 3 strip (30 tablets)', { pack: 'strip' }, product('likeliest')],
+  ['Paracetamol 500mg, 1200 tabs (12,000 tablets)', { pack: 'tabs', quantity: 1200 }, product('packless', 'strip')],
+  ['Paracetamol 500mg, 1200 tabs', { pack: 'tabs', quantity: 1200 }, product('packless', 'tablet')],
+  ['Paracetamol 500mg, 3 (3 tablets)', {}, product('packless', 'tablet')],
+  ['A new product of our own, 3 box (36 bars)', { pack: 'box', unitsPerPack: 12, unit: 'bar' }, { kind: 'new' }],
+  ['A new product of our own, 3 (36 units)', { unitsPerPack: 12 }, { kind: 'new' }],
+  ['A new product of our own, 3 strip (3 tablets)', { pack: 'strip', unit: 'tablet' }, { kind: 'new' }],
+  ['A new product of our own, 3 (3 bars)', { unit: 'bar' }, { kind: 'new' }],
+  ['A new product of our own, 3 tin', { pack: 'tin' }, { kind: 'new' }],
+  ['A new product of our own, 3', {}, { kind: 'new' }],
+])('the list says what a row comes to, unless the row says so itself: %s', (line, said, choice) => {
+  const read = { ...READ, ...said }
+  const cells = { name: 'Para', pack: read.pack, quantity: String(read.quantity) }
+  expect(rowLine({ ...rowOf({ read }, choice), cells })).toBe(line)
+})
+
+test.each<[facts: string, read: object]>([
+  [
+    '3, Batch B7, Expires Mar 2027, Cost unknown, Sells for GHS 9.50',
+    { expiry: '2027-03', batchNumber: 'B7', price: 950 },
+  ],
+  ['1,200, Expires 31 Mar 2027, Cost GHS 0.00', { quantity: 1200, expiry: '2027-03-31', costPerPack: 0 }],
   // A shop's own "Unit" may name the pack, which whoever is asked for it has to see.
-  const strips = { ...read, unit: 'strip', expiry: null, batchNumber: null, costPerPack: null, price: null }
-  expect(factsText(strips)).toMatch(/^1,200 strip,/)
-  const dozens = { ...read, quantity: 3, unitsPerPack: 12, unit: 'bar' }
-  expect(factsText({ ...dozens, expiry: null, batchNumber: null, costPerPack: null, price: null })).toMatch(
-    /^3 pack \(12 bars\),/,
-  )
+  ['3 strip, Expiry unknown, Cost unknown', { unit: 'strip' }],
+  ['3 pack (12 bars each), Expiry unknown, Cost unknown', { unitsPerPack: 12, unit: 'bar' }],
+])('a row’s facts leave out what it lacks: %s', (facts, read) => {
+  expect(factsText({ ...READ, ...read })).toBe(facts)
 })

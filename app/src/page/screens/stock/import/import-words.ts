@@ -1,5 +1,5 @@
 /** Rows of a workbook, and their problems, in words. */
-import { countedUnit, newPackName } from '@corvessa/domain-core/rules'
+import { countedUnit, newPackName, standardWord } from '@corvessa/domain-core/rules'
 import {
   chosenCandidate,
   chosenPack,
@@ -14,6 +14,7 @@ import { formatLocalMoney } from '../../../kit/formats/money.ts'
 import { baseUnitsText } from '../counted-packs.ts'
 
 type Match = ImportRowView['match']
+type Read = NonNullable<Match['read']>
 
 export const rowName = ({ cells }: ImportRowView): string => cells.name ?? t('import.noName')
 
@@ -60,31 +61,43 @@ const choiceText = (row: ImportRowView): string | null => {
   return chosen && nameAndStrength(chosen)
 }
 
-/** As the row writes it, and what that comes to once its pack is known: "120 tablets" may have been taken for 120 strips. */
+/** What the row's pack holds; null while that isn't known, and for a new product of which the row names no unit. */
+const packCounted = (row: ImportRowView, read: Read): { baseUnits: number; baseUnit: string } | null => {
+  if (row.choice?.kind === 'new') {
+    const { unitsPerPack, unit } = read
+    const baseUnits = unitsPerPack ?? 1
+    return baseUnits === 1 && unit === null ? null : { baseUnits, baseUnit: unit ?? 'unit' }
+  }
+  const product = chosenCandidate(row)
+  const pack = chosenPack(row)
+  if (!product || pack === null) return null
+  const { packLevels, baseUnit } = product
+  return { baseUnits: packLevels.find(({ name }) => name === pack)?.baseUnits ?? 1, baseUnit }
+}
+
+/** As the row writes it, and what that comes to unless it says so itself: "120 tablets" may have been taken for 120 strips. */
 const countText = (row: ImportRowView): string | null => {
   const { match, cells } = row
   if (cells.quantity === null) return null
   const written = [cells.quantity, cells.pack].filter(Boolean).join(' ')
-  const product = chosenCandidate(row)
-  const counted = chosenPack(row)
-  if (!match.read || !product || counted === null) return written
-  const size = product.packLevels.find(({ name }) => name === counted)?.baseUnits ?? 1
-  const units = baseUnitsText(match.read.quantity * size, product.baseUnit)
-  return units === written ? written : t('import.comesTo', { written, units })
+  const { read } = match
+  const pack = read && packCounted(row, read)
+  if (!pack) return written
+  const { baseUnits, baseUnit } = pack
+  if (baseUnits === 1 && standardWord(baseUnit) === standardWord(read.pack ?? '')) return written
+  return t('import.comesTo', { written, units: baseUnitsText(read.quantity * baseUnits, baseUnit) })
 }
 
 /** The line under the row's name in the list: what was chosen for it, and its count. */
 export const rowLine = (row: ImportRowView): string =>
   [choiceText(row), countText(row)].filter(Boolean).join(t('list.separator'))
 
-type Read = NonNullable<Match['read']>
-
 /** The pack, and how many units it holds if the row says so. */
 const packText = (read: Read): string => {
   const { pack, unitsPerPack, unit } = read
   if (unitsPerPack === null) return pack ?? unit ?? ''
   const units = { units: formatCount(unitsPerPack), unit: countedUnit(unit ?? 'unit', unitsPerPack) }
-  return t('import.packOf', { pack: newPackName(read), ...units })
+  return t('import.fact.packOf', { pack: newPackName(read), ...units })
 }
 
 /** The contents of the row's cells. */
