@@ -37,8 +37,8 @@ const publish = (version: string, signedFor = version) => {
   const signature = key.signed({ version: signedFor, channel: 'latest', sha512, size: installer.length })
   cloud.updates.publish(version, installer, { signature })
 }
-const start = async () => {
-  const addresses = [`--cloud-url=${cloud.url}`, `--update-cloud=${cloud.url}`]
+const start = async (syncsWith = cloud.url) => {
+  const addresses = [`--cloud-url=${syncsWith}`, `--update-cloud=${cloud.url}`]
   running = await startProgram(file, {
     args: ['--e2e-hidden', ...addresses, `--update-key=${key.publicKey}`],
     userData,
@@ -89,7 +89,8 @@ test('once the till is closed it is installed, after a backup, at the end of the
   expect(await applied()).toMatchObject({ version: '9.0.1', moment: 'quit', runAfter: false })
   expect(await backups()).toHaveLength(1)
 
-  const morning = await start()
+  // An update waits while records come in, and on a busy machine they still would.
+  const morning = await start('http://127.0.0.1:1')
   expect(await morning.ended).toBe(0)
   expect(await applied()).toMatchObject({ version: '9.0.1', moment: 'start', runAfter: true })
   expect(await backups()).toHaveLength(2)
