@@ -175,9 +175,12 @@ test('entries that a power cut left out of the indexes are kept', async () => {
   expect(readableIn(openEncryptedDatabase(file(), secrets.databaseKey))).toEqual(expect.arrayContaining(readable))
 })
 
-test.each(['canSell', 'canNotSell'] as const)(
-  'entries that the last update has backed up are not missed where the log is damaged: %s',
-  async note => {
+test.each([
+  ['canSell', 'sqlite_autoindex_entries_1'],
+  ['canNotSell', 'entries_replay_order'],
+] as const)(
+  'entries that the last update has backed up are not missed where the log is damaged: %s, without %s',
+  async (note, index) => {
     const kept = readFileSync(file())
     const updating = await start()
     await suppliersIn(updating)
@@ -194,7 +197,7 @@ test.each(['canSell', 'canNotSell'] as const)(
     const all = await entriesIn(writer!)
     await stop()
 
-    spoil(['entries', 'middle'])
+    spoil(['entries', 'middle'], [index])
     noteDamage(file(), DAMAGE, note)
     const mended = await start({ isRegistered: true })
     expect(await entriesIn(mended)).toEqual(all)

@@ -1,16 +1,15 @@
 /**
  * Makes records anew of which a part is damaged.
  *
- * 1. A start or a request of the page that meets the damage leaves a note, and the next start heeds it. Most of the records are
- *    worked out from the log, and can be again: the rest is copied into a new file, and the core works them out there, as after
- *    an update.
+ * 1. Whatever meets the damage leaves a note, and the next start heeds it. Most of the records are worked out from the log, and
+ *    can be again: the rest is copied into a new file, and the core works them out there, as after an update.
  * 2. If a part of the log itself can't be read, its entries are taken from the backups that updates have left. Newer ones may
  *    still be missing: then the records stay as they are for as long as the PC can sell with them, and aren't copied a second
  *    time. When it can't, the copy takes their place without the entries that are missing, which come back from the cloud and
  *    the other PCs. The PC's mark says how far its own chain had come: before it has come as far again, this PC records nothing.
  * 3. The copy takes the records' place once it is whole on the disk. If the program ends before that, nothing has changed; if it
  *    ends between the two renamings, the next start does the second one.
- * 4. The old file stays, under another name, until every entry that can be read in it is in the log.
+ * 4. The old file stays, under another name, until the log has all of its entries.
  * 5. If the disk has no room for the copy, one start says how much is needed. The next one opens the records as they are.
  */
 import {
@@ -137,11 +136,11 @@ const copyInto = async (made: string, database: Database | null, mending: Mendin
   }
 }
 
-/** What the backups hold that updates have left: all entries that this PC had then. */
+/** All entries in the backups that updates have left. The newest backup, which has most, comes first. */
 async function* keptBeforeUpdates({ file, secrets }: Mending): AsyncGenerator<Entry[]> {
   const { identity, databaseKey: pharmacyKey } = secrets
   const folder = path.join(path.dirname(file), UPDATE_BACKUPS)
-  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+  for (const name of existsSync(folder) ? readdirSync(folder).sort().reverse() : []) {
     try {
       const { batches } = await openBackupFile(path.join(folder, name), { ...identity, pharmacyKey })
       yield* batches as AsyncIterable<Entry[]>

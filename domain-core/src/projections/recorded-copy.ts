@@ -110,19 +110,18 @@ export const copyRecorded = async (
   }
 
   /**
-   * Takes what the index of the old log names, and the copy lacks. Answers whether nothing is missing any more. If that index
-   * can't be read, all is taken.
+   * Takes the entries that couldn't be copied from those that were kept. An index of the old log names them, or another one if
+   * that can't be read either. If none can, it takes all. Answers whether nothing is missing any more.
    */
   const fillGaps = async (): Promise<boolean> => {
-    const places = unlessUnreadable(() =>
-      connection
-        .prepare(`
-          select device_id || ' ' || sequence as place from main.entries as old where not exists (
-            select 1 from ${to}.entries as new where new.device_id = old.device_id and new.sequence = old.sequence
-          )`)
-        .all([]),
-    ) as { place: string }[] | null
-    const missing = places && new Set(places.map(({ place }) => place))
+    const notCopied = (id: string) =>
+      unlessUnreadable(() =>
+        connection
+          .prepare(`select ${id} as id from main.entries where ${id} not in (select id from ${to}.entries)`)
+          .all([]),
+      ) as { id: string }[] | null
+    const named = notCopied('id') ?? notCopied("device_id || '-' || sequence")
+    const missing = named && new Set(named.map(({ id }) => id))
     if (missing?.size === 0) return true
     const columns = Object.keys(entries.columns) as (keyof typeof entries.columns)[]
     const add = connection.prepare(`
@@ -130,7 +129,7 @@ export const copyRecorded = async (
     run('begin')
     for await (const found of kept()) {
       for (const entry of found) {
-        if (missing && !missing.delete(`${entry.deviceId} ${entry.sequence}`)) continue
+        if (missing && !missing.delete(entry.id)) continue
         const row = entryRow(entry)
         add.run(columns.map(column => row[column]))
       }
