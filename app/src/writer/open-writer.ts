@@ -9,7 +9,6 @@ import { ghanaCatalogueFixture, ghanaCountryPack } from '@corvessa/country-pack-
 import {
   type Core,
   type CoreDeps,
-  isDamaged,
   nextTurn,
   openDomainCore,
   reusingStatements,
@@ -103,10 +102,8 @@ export const openWriter = async (deps: WriterDeps) => {
   await mendRecords(deps)
   const database = openRecordsHere(file, secrets.databaseKey)
   copyWhenQuiet(database)
-  // Sync, backups and what else works by itself only tries again: nobody at the counter sees that it failed.
-  const connection = tellingFailures(database, error => {
-    if (isDamaged(error)) noteDamage(file, error, 'canSell')
-  })
+  // Whoever asked: when sync or a backup meets damage, nobody at the counter sees it.
+  const connection = tellingFailures(database, error => noteDamage(file, error, 'canSell'))
   const db: CoreDeps['db'] = new Kysely({ dialect: sqliteDialect(reusingStatements(connection)) })
   let ownChain: OwnChain | null = null
   let sync: PharmacySync | null = null
@@ -144,7 +141,6 @@ export const openWriter = async (deps: WriterDeps) => {
     })
     await core.log.takeUpLeft().catch(error => {
       console.error("writer: couldn't take up waiting entries", failureName(error))
-      noteDamage(file, error, 'canSell')
     })
     if (registered) ownChain = await watchOwnChain(core, secrets, deps.chainMarkFile)
     await core.loadMasterCatalogue(ghanaCatalogueFixture)
@@ -238,7 +234,7 @@ export const openWriter = async (deps: WriterDeps) => {
         },
         now: clock.correctedNow,
         hardware: openHardware(core, hardware),
-        failed: (error, canSell) => noteDamage(file, error, canSell ? 'canSell' : 'canNotSell'),
+        cannotSell: error => noteDamage(file, error, 'canNotSell'),
       }),
     )
     let syncStopped: Promise<void> | undefined

@@ -38,8 +38,8 @@ export interface PageRequestsDeps {
   reachCloud(): Promise<{ reached: boolean }>
   /** The corrected time. */
   now(): number
-  /** Called with the error of a request that the program couldn't answer, and whether people can sell without it. */
-  failed(error: unknown, canSell: boolean): void
+  /** Called with the error of a request that the program couldn't answer, and without which people sell nothing. */
+  cannotSell(error: unknown): void
 }
 
 /** Whoever can't do one of these sells nothing. Some people can't before they have closed the till of others. */
@@ -141,7 +141,7 @@ export const openPageRequests = (deps: PageRequestsDeps) => {
       return { ...numberOf(request), ok: true, result: (await operation(request as never)) ?? null }
     } catch (error) {
       if (error instanceof DomainError) return refusal(request, error.code, error.message)
-      deps.failed(error, !NEEDED_TO_SELL.has(whatItAsks(request)))
+      if (NEEDED_TO_SELL.has(whatItAsks(request))) deps.cannotSell(error)
       return fault(request, error)
     }
   }
