@@ -6,7 +6,7 @@ import {
   SERIAL_META,
 } from '../catalogue/master-catalogue/master-catalogue.ts'
 import { isDamaged } from '../database/failure.ts'
-import type { SqliteConnection } from '../database/sqlite.ts'
+import { reusingStatements, type SqliteConnection } from '../database/sqlite.ts'
 import { type Table, tableDdl } from '../database/table.ts'
 import { catalogueRelations, keptTables, logTables } from '../database/tables.ts'
 import { entries, entriesWaiting, entryRow } from '../log/entries.ts'
@@ -47,14 +47,19 @@ export const copyRecorded = async (
   deviceId: string,
   kept: () => AsyncIterable<readonly Entry[]>,
 ): Promise<RecordedCopy> => {
-  const run = (sql: string) => connection.prepare(sql).run([]).changes
+  // Where years of entries can't be read, each is asked for by itself. With a statement each, the memory would run out.
+  const { prepare } = reusingStatements(connection)
+  const run = (sql: string, ...values: unknown[]) => prepare(sql).run(values).changes
 
   /** Answers how many rows were copied; null when one of them can't be read, and then there are none. */
-  const copy = ({ name, columns }: Table, condition = 'true'): number | null => {
+  const copy = ({ name, columns }: Table, condition = 'true', ...values: unknown[]): number | null => {
     const listed = Object.keys(columns).map(column => `"${column}"`)
     return unlessUnreadable(() =>
       // One that was recorded twice, since an index lacked it, is copied once.
-      run(`insert or ignore into ${to}."${name}" (${listed}) select ${listed} from main."${name}" where ${condition}`),
+      run(
+        `insert or ignore into ${to}."${name}" (${listed}) select ${listed} from main."${name}" where ${condition}`,
+        ...values,
+      ),
     )
   }
 
@@ -75,7 +80,7 @@ export const copyRecorded = async (
   /** Answers how many could be read. */
   const copyBetween = (table: Table, first: number, last: number): number => {
     // After the last row of a range SQLite looks at the next page. A single row, sought by its number, needs only its own.
-    const copied = copy(table, first === last ? `rowid = ${first}` : `rowid between ${first} and ${last}`)
+    const copied = first === last ? copy(table, 'rowid = ?', first) : copy(table, 'rowid between ? and ?', first, last)
     if (copied !== null) return copied
     if (first === last) {
       wasAllRead = false
@@ -85,8 +90,7 @@ export const copyRecorded = async (
     return copyBetween(table, first, middle) + copyBetween(table, middle + 1, last)
   }
 
-  const read = <T>(sql: string, ...values: unknown[]): T | null =>
-    unlessUnreadable(() => connection.prepare(sql).get(values) as T)
+  const read = <T>(sql: string, ...values: unknown[]): T | null => unlessUnreadable(() => prepare(sql).get(values) as T)
 
   /** Copies each row that can be read. Answers whether these are all. */
   const copyReadable = (table: Table): boolean => {
@@ -116,15 +120,13 @@ export const copyRecorded = async (
   const fillGaps = async (): Promise<boolean> => {
     const notCopied = (id: string) =>
       unlessUnreadable(() =>
-        connection
-          .prepare(`select ${id} as id from main.entries where ${id} not in (select id from ${to}.entries)`)
-          .all([]),
+        prepare(`select ${id} as id from main.entries where ${id} not in (select id from ${to}.entries)`).all([]),
       ) as { id: string }[] | null
     const named = notCopied('id') ?? notCopied("device_id || '-' || sequence")
     const missing = named && new Set(named.map(({ id }) => id))
     if (missing?.size === 0) return true
     const columns = Object.keys(entries.columns) as (keyof typeof entries.columns)[]
-    const add = connection.prepare(`
+    const add = prepare(`
       insert or ignore into ${to}.entries (${columns}) values (${columns.map(() => '?')})`)
     run('begin')
     for await (const found of kept()) {
