@@ -207,6 +207,22 @@ test.each([
   },
 )
 
+test('records of which nothing can be read begin again with what the last update has backed up', async () => {
+  const updating = await start()
+  expect(await updating.closeForUpdate('asked', path.join(folder, 'update-backups'))).toMatchObject({ apply: true })
+  const backedUp = await entriesIn(updating)
+  await (await start()).core.recordGivenName('Front')
+  await start({ isRegistered: true })
+  await stop()
+  writeFileSync(file(), 'damaged'.repeat(10_000))
+  const refused = await start({ isRegistered: true }).catch(error => error)
+  noteDamage(file(), refused, 'canNotSell')
+  const mended = await start({ isRegistered: true })
+  expect(await entriesIn(mended)).toEqual(backedUp)
+  const have = backedUp.length
+  expect(await mended.answer({ kind: 'ownChain' })).toMatchObject({ result: { have, need: have + 1 } })
+})
+
 test('a PC that can sell without a part of its log keeps it as it is, and copies it no second time', async () => {
   spoil(['entries', 'middle'])
   for (let times = 0; times < 2; times++) {

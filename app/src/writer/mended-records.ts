@@ -84,9 +84,10 @@ export const mendRecords = async (mending: Mending & Pick<CoreDeps, 'noteWorkedO
   // As long as it is open, no second copy of the program gets as far as this.
   const database = unlessDamaged(() => openDamagedDatabase(file, secrets.databaseKey))
   try {
-    const copied = await copyInto(made, database, mending)
-    const takesPlace = copied?.isWhole || (note === 'canNotSell' && (await markEnd(copied?.ownEnd ?? 0, mending)))
-    if (takesPlace) giveWay(file, copied && made)
+    const { isWhole, ownEnd } = await copyInto(made, database, mending)
+    // The backups alone don't say how far this PC has come since.
+    const takesPlace = isWhole || (note === 'canNotSell' && (await markEnd(database ? ownEnd : 0, mending)))
+    if (takesPlace) giveWay(file, made)
     else writeFileSync(noteOf(file), 'logIsDamaged')
     console.log(`writer: the records were damaged, and ${takesPlace ? 'are made anew' : 'stay: their log is, too'}`)
   } catch (error) {
@@ -97,11 +98,11 @@ export const mendRecords = async (mending: Mending & Pick<CoreDeps, 'noteWorkedO
   }
 }
 
-/** The damaged records take their note along. If nothing of them could be copied, the core makes new ones. */
-const giveWay = (file: string, made: string | null): void => {
+/** The damaged records take their note along. */
+const giveWay = (file: string, made: string): void => {
   const aside = putAside(file)
   try {
-    if (made) renameSync(made, file)
+    renameSync(made, file)
   } catch (error) {
     renameSync(aside, file) // Windows may refuse the one and not the other
     throw error
@@ -119,13 +120,14 @@ const hasRoom = (file: string, note: Note): boolean => {
   throw new NoRoomToMend(missing)
 }
 
-/** Null when nothing can be read. */
-const copyInto = async (made: string, database: Database | null, mending: Mending): Promise<RecordedCopy | null> => {
+/** If nothing of the damaged records can be read, an empty database stands for them: then all comes from the backups. */
+const copyInto = async (made: string, damaged: Database | null, mending: Mending): Promise<RecordedCopy> => {
   const { file, secrets } = mending
+  let database = damaged
   try {
     removeCopy(file)
-    if (!database) return null
     mkdirSync(path.dirname(made))
+    database ??= openDamagedDatabase(`${made}-empty`, secrets.databaseKey)
     database.prepare('attach ? as made').run(made) // under the same key
     const copied = await copyRecorded(database, 'made', secrets.identity.id, () => keptBeforeUpdates(mending))
     // A write-ahead log that stayed behind would be taken for the new file's.
