@@ -313,6 +313,7 @@ test.each([
   ['its newest entries', 'last', () => {}],
   ['entries of long ago', 'middle', () => {}],
   ['entries, and its mark', 'last', () => rmSync(mark())],
+  ['entries, and its backups', 'last', () => writeFileSync(path.join(folder, 'update-backups'), 'damaged')],
 ] as const)('a PC that lacks %s records nothing until they are back', async (_, which, spoilMore) => {
   spoil(['entries', which])
   spoilMore()

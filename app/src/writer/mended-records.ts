@@ -142,13 +142,22 @@ const copyInto = async (made: string, damaged: Database | null, mending: Mending
 async function* keptBeforeUpdates({ file, secrets }: Mending): AsyncGenerator<Entry[]> {
   const { identity, databaseKey: pharmacyKey } = secrets
   const folder = path.join(path.dirname(file), UPDATE_BACKUPS)
-  for (const name of existsSync(folder) ? readdirSync(folder).sort().reverse() : []) {
+  for (const name of namesIn(folder).sort().reverse()) {
     try {
       const { batches } = await openBackupFile(path.join(folder, name), { ...identity, pharmacyKey })
       yield* batches as AsyncIterable<Entry[]>
     } catch (error) {
       console.error("writer: couldn't read a backup", failureName(error)) // another one may do
     }
+  }
+}
+
+/** None when there is no such folder, or when the disk doesn't give it back. */
+const namesIn = (folder: string): string[] => {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
   }
 }
 
