@@ -234,20 +234,6 @@ test.each(Object.entries(ANEW))('a number that %s is written anew, or gone on wi
   expect(await amountBox().inputValue()).toBe(holds)
 })
 
-test.each([
-  ['PC2311', 'PC2312'],
-  ['024 455 5123', 'PC2312'],
-  ['Vitamin C 500', 'Vitamin C 500PC2312'],
-  ['ama2@mail.com', 'ama2@mail.comPC2312'],
-])('a box for text that holds "%s" and is clicked holds "%s" after the next text', async (held, holds) => {
-  await below().fill(held)
-  await amountBox().focus()
-  const { width, height } = await placeOf(below())
-  await below().click({ position: { x: width - 12, y: height / 2 } })
-  await press(page, 'PC2312')
-  expect(await below().inputValue()).toBe(holds)
-})
-
 test('a number that is clicked is written anew by the keys on the screen, too', async () => {
   await amountBox().fill('1')
   await below().focus()

@@ -141,7 +141,6 @@ export const FindBox = <Match,>(props: FindBoxProps<Match>) => {
         aria-controls={`${id}-list`}
         aria-activedescendant={open && rows.length > 0 ? `${id}-${marked}` : undefined}
         aria-invalid={invalid}
-        data-finds-nothing={found ? undefined : ''}
         placeholder={props.placeholder}
         autoComplete="off"
         spellCheck={false}

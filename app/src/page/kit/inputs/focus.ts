@@ -56,21 +56,16 @@ export const keepFocusInScreen = (event: MouseEvent): void => {
 
 export const preventDefaultHandler = (event: SyntheticEvent): void => event.preventDefault()
 
-/** A number, also that of a phone or of a batch, as "PC2311", but no name or email address with a number in it. */
-const isNumber = (text: string): boolean => /\d/.test(text) && !/@|\p{L}.*\s|\s.*\p{L}/u.test(text)
-
-/** Whether nobody goes on with what it holds. */
-const isWrittenAnew = ({ inputMode, type, value, dataset }: HTMLInputElement): boolean =>
-  /^(numeric|decimal|tel)$/.test(inputMode || type) || isNumber(value) || dataset.findsNothing !== undefined
-
 /**
- * A click into a box with a number selects what it holds, as Tab does: the new number takes the old one's place, also where the
+ * A click into a box for figures selects what it holds, as Tab does: the new number takes the old one's place, also where the
  * old one was just typed. The next click places the caret.
  */
 export const selectClickedFigures = (): void => {
   let clicked: { box: HTMLInputElement; held: string } | null = null
   const selects = (box: EventTarget | null): box is HTMLInputElement =>
-    box instanceof HTMLInputElement && isWrittenAnew(box) && (box !== clicked?.box || box.value !== clicked.held)
+    box instanceof HTMLInputElement &&
+    /^(numeric|decimal|tel)$/.test(box.inputMode || box.type) &&
+    (box !== clicked?.box || box.value !== clicked.held)
   window.addEventListener('focusout', () => {
     clicked = null
   })
