@@ -16,6 +16,7 @@ export const momo = {
   'momo.received': 'Payment received',
   'momo.tooMuch': 'MoMo can’t be more than what is due ({amount}): MoMo gives no change.',
   'momo.referenceTooLong': 'A MoMo Reference is at most 64 characters.',
-  'momo.notReference': 'The ID in the SMS has digits. Type it, or press Enter again to keep this.',
+  'momo.notReference':
+    'The ID in the SMS has digits. If “{text}” is who paid, press Enter again. If it is a product, it isn’t in the basket.',
   'momo.scannedIntoReference': 'That was a barcode, not a MoMo Reference. Type the ID from the SMS.',
 } as const satisfies Family<'momo'>

@@ -59,6 +59,11 @@ test.each<[string, unknown, unknown]>([
     confirmed({ ...credit, ...split, cashText: '20', leftOut: 'GHS 20.00 in cash (F1)' }, { account: abena }),
     ['complete', { method: 'credit', amount: 5000, creditAccountId: 'abena' }],
   ],
+  [
+    'while a part is taken, the other method’s amount may be what is left',
+    confirmed({ ...momo, ...split, momoAmountText: '30', cashText: '20' }),
+    { ...cash, ...split, parts: [{ method: 'momo', amount: 3000, reference: null }] },
+  ],
   ['an amount of MoMo is none in cash', isBegun({ ...cash, ...split, momoAmountText: '20' }), false],
   ['MoMo gives no change', confirmed({ ...momo, ...split, momoAmountText: '50.01' }), 'momoTooMuch'],
   ['MoMo of nothing is no amount', confirmed({ ...momo, ...split, momoAmountText: '0' }), 'unreadable'],

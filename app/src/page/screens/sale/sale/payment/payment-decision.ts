@@ -120,15 +120,17 @@ export const decidePayment = (draft: PaymentDraft, given: Given): PaymentDecisio
   const preview = previewPayment(draft, given)
   const { due } = preview
   const parts = draft.parts.map(partPayment)
-  const complete = (last: SalePayments[number]): PaymentDecision => ({ kind: 'complete', payments: [...parts, last] })
+  const complete = (last: SalePayments[number]): PaymentDecision => {
+    const left = notTaken(draft)
+    if (left !== '' && left !== draft.leftOut) return problem('notTaken')
+    return { kind: 'complete', payments: [...parts, last] }
+  }
 
   if (due < 0) return problem('partsTooMuch')
   if (due === 0) {
     // The amount is left out: a price that was raised meanwhile would else count as paid.
-    return parts.length > 0 ? { kind: 'complete', payments: parts } : complete({ method: 'cash', tendered: 0 })
+    return { kind: 'complete', payments: parts.length > 0 ? parts : [{ method: 'cash', tendered: 0 }] }
   }
-  const left = notTaken(draft)
-  if (left !== '' && left !== draft.leftOut) return problem('notTaken')
   switch (preview.kind) {
     case 'noAccount':
       return problem('noAccount')
@@ -153,11 +155,10 @@ export const decidePayment = (draft: PaymentDraft, given: Given): PaymentDecisio
     case 'credit': {
       const { account, overBy } = preview
       if (account.blocked) return problem('creditStopped')
-      const { creditAccountId } = account
-      const payments: SalePayments = [...parts, { method: 'credit', amount: due, creditAccountId }]
-      return overBy > 0
-        ? { kind: 'approveCredit', payments, account, amount: due, overBy }
-        : { kind: 'complete', payments }
+      const decision = complete({ method: 'credit', amount: due, creditAccountId: account.creditAccountId })
+      return decision.kind === 'complete' && overBy > 0
+        ? { ...decision, kind: 'approveCredit', account, amount: due, overBy }
+        : decision
     }
   }
 }

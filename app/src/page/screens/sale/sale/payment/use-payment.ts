@@ -41,7 +41,7 @@ const problemText = (problem: PaymentProblem, draft: PaymentDraft, due: number):
     case 'referenceTooLong':
       return t('momo.referenceTooLong')
     case 'notReference':
-      return t('momo.notReference')
+      return t('momo.notReference', { text: draft.referenceText.trim() })
     case 'notTaken':
       return t('pay.notTaken', { amounts: notTaken(draft) })
     case 'noAccount':
@@ -100,6 +100,11 @@ export const usePayment = (sale: Sale) => {
     })
 
   const take = (decision: PaymentDecision) => {
+    const { method, referenceText, doubted } = draft
+    if (doubted !== '' && !(method === 'momo' && doubted === referenceText.trim())) {
+      sale.missed.inVain(doubted) // no reference after all: most likely a product
+      edit({ doubted: '' })
+    }
     if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
     else if (decision.kind === 'approveCredit') {
