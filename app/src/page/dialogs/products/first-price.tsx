@@ -10,7 +10,7 @@ import { FormDrawer } from '../../kit/inputs/form-drawer.tsx'
 import { KeyCap } from '../../kit/inputs/key-cap.tsx'
 import { refuseForm } from '../../kit/inputs/sending.ts'
 import { useForm } from '../../kit/inputs/use-form.ts'
-import { GOES_ON_MS, pressNow } from '../../kit/keys/presses.ts'
+import { GOES_ON_MS, pressNow, READ_MS } from '../../kit/keys/presses.ts'
 import { onDropped } from '../../kit/keys/rules/dropped.ts'
 import { packOptionText } from './local-product.ts'
 import { PlaceKeys } from './place-keys.ts'
@@ -76,26 +76,30 @@ export const FirstPrice = <Priced,>(props: FirstPriceProps<Priced>) => {
   const form = useForm({ price: '' }, { otherProblem, boxOf: () => 'price', scanned: refusedScan })
   /**
    * Whoever pays by heart hasn't seen that a price is asked for: after F1 or Enter, the next number may be the customer's money,
-   * however long they wait for it. Once something else went nowhere they look. Null while nothing has been pressed.
+   * however long they wait for it.
    */
-  const mayBeMoney = useRef<boolean | null>(drawer.unasked === 'sale' ? null : false)
-  useEffect(
-    () =>
-      onDropped(what => {
-        const pays = what === 'typed' && /^(F\d+|Enter)$/.test(pressNow('').key)
-        mayBeMoney.current = pays && (mayBeMoney.current ?? true)
-      }),
-    [],
-  )
+  const mayBeMoney = useRef(false)
+  const isAtSale = drawer.unasked === 'sale'
   /** The price that was asked about, and when Enter was pressed for it last. */
   const doubted = useRef<{ price: number; at: number } | null>(null)
+  useEffect(
+    () =>
+      onDropped(() => {
+        const { key, at, before } = pressNow('')
+        // Enter also ends what went nowhere, and many people press it twice.
+        if (key === 'Enter' && !(before && at > before.at + READ_MS)) return
+        mayBeMoney.current = isAtSale && /^(F\d+|Enter)$/.test(key)
+        doubted.current = null
+      }),
+    [isAtSale],
+  )
 
   const readPrice = (): number => {
     const text = form.typed.price
     if (isBarcode(text)) return refuseForm(refusedScan(), 'price')
     const price = parseMoney(text, CURRENCY)
     if (price === null) {
-      mayBeMoney.current ??= true
+      if (text === '') mayBeMoney.current = isAtSale
       return refuseForm(t('start.priceNeeded'), 'price')
     }
     if (!mayBeMoney.current) return price
