@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Entry } from '@corvessa/domain-core'
-import { openCloudKey, publishCatalogue, takeCatalogue } from '@corvessa/testing'
+import { openCloudKey, openTill, publishCatalogue, sell, stockShelves, takeCatalogue } from '@corvessa/testing'
 import type { Database } from 'better-sqlite3-multiple-ciphers'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { loadOrCreateDeviceSecrets } from '../main/sealed-device.ts'
@@ -151,28 +151,58 @@ test('each entry that can be read is kept, however much around it is damaged', a
   expect(asides()).toHaveLength(1)
 })
 
-test('entries that a power cut left out of the indexes are kept', async () => {
-  const before = readFileSync(file())
-  const { core } = await start()
-  await core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
-  for (let at = 0; at < 5; at++) await core.execute({ type: 'addSupplier', name: `Newest ${at}` })
-  await stop()
+/** As after a power cut, on a disk that hadn't kept the newest pages of these tables and indexes. */
+const putBack = (before: Buffer, names: readonly string[]): void => {
   const database = openEncryptedDatabase(file(), secrets.databaseKey)
-  const ends = database
-    .prepare<[], number>("select pageno * 4096 from dbstat where name like 'sqlite_autoindex_entries__'")
-    .pluck()
-    .all()
-  const readable = readableIn(database)
+  const endsOf = database.prepare<[string], number>('select pageno * 4096 from dbstat where name = ?').pluck()
+  const ends = names.flatMap(name => endsOf.all(name))
+  database.close()
   const bytes = readFileSync(file())
   for (const end of ends) if (end <= before.length) before.copy(bytes, end - 4096, end - 4096, end)
   writeFileSync(file(), bytes)
+}
+
+test.each([
   // They would seem lost, and be recorded again when another PC sends them.
+  [['sqlite_autoindex_entries_1', 'sqlite_autoindex_entries_2']],
+  // The next sale would get the number of an earlier one.
+  [['entries_newest_sale']],
+  // After the next update, their stock would be there again.
+  [['entries_replay_order']],
+])('entries that a power cut left out of %j are kept', async names => {
+  const before = readFileSync(file())
+  const { core } = await start()
+  await core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
+  const [soap] = await stockShelves({ core }, ['Soap'])
+  await openTill({ core })
+  await sell({ core }, [{ ...soap, quantity: 1 }])
+  const all = await entriesIn(writer!)
+  await stop()
+  putBack(before, names)
   const refused = await start({ isRegistered: true }).catch(error => error)
   expect(refused).toMatchObject({ code: 'SQLITE_CORRUPT_INDEX' })
   noteDamage(file(), refused, 'canNotSell')
-  expect(await suppliersIn(await start())).toBe(SUPPLIERS + 5)
+  const mended = await start()
+  expect(await entriesIn(mended)).toEqual(all)
+  await mended.core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
+  await sell(mended, [{ ...soap, quantity: 1 }])
+})
+
+test('entries that a power cut has left only in an index are taken in again', async () => {
+  const before = readFileSync(file())
+  const { core } = await start()
+  await core.execute({ type: 'signIn', staffMemberId: 'ama', pin: '4071' })
+  for (let at = 0; at < 20; at++) await core.execute({ type: 'addSupplier', name: `Newest ${at}` })
+  const all = await entriesIn(writer!)
+  await start({ isRegistered: true })
   await stop()
-  expect(readableIn(openEncryptedDatabase(file(), secrets.databaseKey))).toEqual(expect.arrayContaining(readable))
+  putBack(before, ['entries', 'sqlite_autoindex_entries_2'])
+  noteDamage(file(), await start({ isRegistered: true }).catch(error => error), 'canNotSell')
+  const { log } = (await start({ isRegistered: true })).core
+  const held = await entriesIn(writer!)
+  expect(held.length).toBeLessThan(all.length)
+  await log.keep(all.slice(held.length))
+  expect(await entriesIn(writer!)).toEqual(all)
 })
 
 test.each([

@@ -25,13 +25,14 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { type CoreDeps, copyRecorded, isDamaged, nextTurn, type RecordedCopy } from '@corvessa/domain-core'
-import type { Entry } from '@corvessa/domain-core/signed'
+import { type Entry, entryIdOf } from '@corvessa/domain-core/signed'
 import type { Database } from 'better-sqlite3-multiple-ciphers'
 import { DAMAGE_NOTE, UPDATE_BACKUPS } from '../shared/database-files.ts'
 import { failureName } from '../shared/failure-name.ts'
 import { LEFT_FOR_SELLING } from '../shared/room-for-selling.ts'
 import type { OpenMessage } from '../shared/writer-messages.ts'
 import { openBackupFile } from './backups/backup-file.ts'
+import { headsIn } from './backups/old-disk.ts'
 import { openDamagedDatabase } from './encrypted-database.ts'
 import { markKeyOf, NO_MARK, readMark, sealMark } from './own-chain/chain-mark.ts'
 import { copyOf, putAside, removeCopy } from './put-aside.ts'
@@ -42,6 +43,8 @@ type Note = 'canSell' | 'canNotSell' | 'toldOfRoom' | 'logIsDamaged'
 type Mending = Pick<OpenMessage, 'file' | 'secrets' | 'chainMarkFile'>
 
 const PAGE = 4096
+/** So many that the last sale is among them. */
+const NEWEST_ENTRIES = 1000
 
 const noteOf = (file: string) => file + DAMAGE_NOTE
 
@@ -56,17 +59,32 @@ export const noteDamage = (file: string, error: unknown, note: 'canSell' | 'canN
 }
 
 /**
- * After a power cut, a cheap disk may have kept the newest entries, but not the indexes that find them. They would seem lost, and
- * be recorded a second time when another PC sends them.
+ * After a power cut, a cheap disk may have kept the newest entries, but not all indexes that find them. They would seem lost, and
+ * be recorded a second time when another PC sends them. Or the next sale would get the number of an earlier one, and fail. An
+ * index may also name entries that are gone, and so keep them from being taken in again.
  */
 export const refuseLostEntries = (database: Database): void => {
-  if (!database.prepare("select 1 from sqlite_master where name = 'entries'").get()) return // the core makes it
-  const newest = database.prepare<[], { isFound: number }>(`
-    select exists (select 1 from entries where id = newest.id)
-      and exists (select 1 from entries where device_id = newest.device_id and sequence = newest.sequence) as isFound
-    from (select id, device_id, sequence from entries not indexed order by rowid desc limit 1) as newest`)
-  if (newest.get()?.isFound === 0) {
-    throw Object.assign(new Error('An index lacks the newest entry.'), { code: 'SQLITE_CORRUPT_INDEX' })
+  const indexes = database
+    .prepare<[], { name: string; sql: string | null; isSame: string }>(`
+      select name, sql,
+        (select group_concat('held.' || name || ' is newest.' || name, ' and ') from pragma_index_info(made.name)) as isSame
+      from sqlite_master as made where type = 'index' and tbl_name = 'entries'`)
+    .all()
+  if (indexes.length === 0) return // the core makes the table
+  const lacksNewest = indexes.some(({ name, sql, isSame }) => {
+    const belongs = sql?.split(' where ')[1] ?? 'true'
+    const lost = database.prepare(`
+      select 1 from entries as newest not indexed
+      where rowid > (select max(rowid) from entries not indexed) - ${NEWEST_ENTRIES} and ${belongs}
+        and not exists (select 1 from entries as held indexed by ${name} where ${belongs} and ${isSame})
+      order by rowid desc limit 1`)
+    return unlessDamaged(() => lost.get()) // people may be able to sell without what can't be read
+  })
+  const withId = database.prepare('select 1 from entries where id = ?')
+  const namesGone = () =>
+    headsIn(database).some(({ deviceId, sequence }) => withId.get(entryIdOf(String(deviceId), sequence + 1)))
+  if (lacksNewest || unlessDamaged(namesGone)) {
+    throw Object.assign(new Error('The indexes of the log differ.'), { code: 'SQLITE_CORRUPT_INDEX' })
   }
 }
 
