@@ -260,15 +260,24 @@ test('money typed before the payment is no count, and the next product’s count
   await done().getByText('MoMo Reference 7781').waitFor()
 })
 
-test('a product that was typed as a MoMo Reference is missing when the sale is paid otherwise', async () => {
+test.each([
+  ['F1', '50'],
+  ['F2', '7781'],
+])('a product that was typed as a MoMo Reference is missing when %s pays after it', async (key, typed) => {
   await scan(page, strip)
-  await press(page, 'F2', 'zinc', 'Enter')
-  await hears('If it is a product, it isn’t in the basket.')
-  await press(page, 'F1', '50', 'Enter')
+  await press(page, 'F2', 'zinc', 'Enter', key, typed, 'Enter')
   await hears('Not added to the basket: “zinc”. Go back, or complete this Sale as it is.')
   await page.waitForTimeout(1100)
   await press(page, 'Enter')
   await done().getByText('Total GHS 50.00').waitFor()
+})
+
+test('a name that the ID from the SMS has replaced is no product that is missing', async () => {
+  await scan(page, strip)
+  await press(page, 'F2', 'Kojo', 'Enter')
+  await hears('If it is a product, it isn’t in the basket.')
+  await press(page, '7781', 'Enter')
+  await done().getByText('MoMo Reference 7781').waitFor()
 })
 
 test('who notes the payer’s name as the MoMo Reference is asked about it once', async () => {

@@ -100,11 +100,6 @@ export const usePayment = (sale: Sale) => {
     })
 
   const take = (decision: PaymentDecision) => {
-    const { method, referenceText, doubted } = draft
-    if (doubted !== '' && !(method === 'momo' && doubted === referenceText.trim())) {
-      sale.missed.inVain(doubted) // no reference after all: most likely a product
-      edit({ doubted: '' })
-    }
     if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
     else if (decision.kind === 'approveCredit') {
@@ -134,6 +129,11 @@ export const usePayment = (sale: Sale) => {
   const payBy = (method: PaymentMethod) => {
     if (busy || (free && method !== 'cash')) return
     if (!paying) sale.startPaying(newPaymentDraft(method))
+    // Asked whether a name is a reference, they begin to pay anew: most likely it is a product, typed by heart.
+    else if (draft.doubted !== '' && draft.doubted === draft.referenceText.trim()) {
+      sale.missed.inVain(draft.doubted)
+      edit({ method, referenceText: '' })
+    }
     // After a prescription, or while the accounts are read, people press it again to pay by credit at all.
     else if (method === 'credit' && method === draft.method && accounts.unnamed) say(t('credit.pickFirst'))
     else if (method !== draft.method) edit({ method })
