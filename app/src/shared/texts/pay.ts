@@ -17,7 +17,7 @@ export const pay = {
   'pay.byMomo': 'by MoMo',
   'pay.cashTyped': '{amount} in cash (F1)',
   'pay.momoTyped': '{amount} by MoMo (F2)',
-  'pay.notTaken': 'Typed, but not taken: {amounts}. Press its key to take it, or go on without it.',
+  'pay.notTaken': 'Typed, but not taken: {amounts}. Press its key and then Enter to take it, or go on without it.',
   'pay.missed': '{said} Go back, or complete this Sale as it is.',
   'pay.scanned': 'That was a barcode, not an amount. Type the amount.',
 } as const satisfies Family<'pay'>
