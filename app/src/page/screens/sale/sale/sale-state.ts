@@ -85,6 +85,7 @@ const newSaleId = (): string => {
   return `${time.slice(0, 8)}-${time.slice(8)}-7${crypto.randomUUID().slice(15)}`
 }
 
+/** `found` is the pack that the change brings into the basket, when a person has just picked it. */
 export type ChangeSale = (change: (now: SaleState) => Partial<SaleState>, found?: PickedPack) => void
 
 const SALE_START_GAP_MS = 1000

@@ -12,6 +12,7 @@ export interface PickedPack {
   packLevel: string
   quantity: number
   entered: LineEntered
+  /** When it was picked. It comes into the basket later if it has to get its first price. */
   at: number
   /** The barcode, when it was scanned. */
   gtin?: string
