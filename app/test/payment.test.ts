@@ -263,7 +263,8 @@ test('money typed before the payment is no count, and the next product’s count
 test.each([
   ['F1', '50'],
   ['F2', '7781'],
-])('a product that was typed as a MoMo Reference is missing when %s pays after it', async (key, typed) => {
+  ['Escape', 'F1'],
+])('a product that was typed as a MoMo Reference is missing, whoever goes on with %s', async (key, typed) => {
   await scan(page, strip)
   await press(page, 'F2', 'zinc', 'Enter', key, typed, 'Enter')
   await hears('Not added to the basket: “zinc”. Go back, or complete this Sale as it is.')
@@ -292,11 +293,11 @@ test('who notes the payer’s name as the MoMo Reference is asked about it once'
   await done().getByText('MoMo Reference Kojo').waitFor()
 })
 
-test('what is typed after too little money takes its place', async () => {
+test('what is typed after too little money, or after another method, takes its place', async () => {
   await scan(page, strip)
   await press(page, 'F1', '20', 'Enter')
   await hears('That is less than what is due.')
-  await press(page, '100', 'Enter')
+  await press(page, '60', 'F2', 'F1', '100', 'Enter')
   await done().getByText('handed GHS 100.00').waitFor()
 })
 

@@ -175,7 +175,10 @@ test('who charges an account typed ahead charges that one; a banknote typed ahea
   await price.waitFor()
   await page.waitForTimeout(1000)
   expect([await price.inputValue(), (await sales()).length]).toEqual(['', 1])
-  await press(page, '4.50', 'Enter', 'F1', '20', 'Enter')
+  await press(page, '4.50', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Does it sell for GHS 4.50?' }).waitFor()
+  await page.waitForTimeout(1100) // nobody reads it sooner
+  await press(page, 'Enter', 'F1', '20', 'Enter')
   await page.getByText('GHS 8.50').waitFor()
 
   // A slip in the name makes no account before somebody has read that there is none, and charges none at the same press.
@@ -234,6 +237,8 @@ test('who pays by Enter, a banknote and Enter gives it to no product that nobody
   typed.resolve()
   await page.getByRole('alert').filter({ hasText: 'A key you typed wasn’t read.' }).waitFor()
   await page.waitForTimeout(1100) // then they type anew
+  await press(page, '50', 'Enter')
+  await page.getByRole('alert').filter({ hasText: 'Does it sell for GHS 50.00?' }).waitFor()
   await press(page, '12.50', 'Enter')
   await basket(page).getByText('GHS 12.50').first().waitFor()
 })

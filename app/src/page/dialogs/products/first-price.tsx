@@ -87,8 +87,9 @@ export const FirstPrice = <Priced,>(props: FirstPriceProps<Priced>) => {
       onDropped(() => {
         const { key, at, before } = pressNow('')
         // Enter also ends what went nowhere, and many people press it twice.
-        if (key === 'Enter' && !(before && at > before.at + READ_MS)) return
-        mayBeMoney.current = isAtSale && /^(F\d+|Enter)$/.test(key)
+        const pays = key === 'Enter' ? before && at > before.at + READ_MS : /^F\d+$/.test(key)
+        if (!pays) return
+        mayBeMoney.current = isAtSale
         doubted.current = null
       }),
     [isAtSale],

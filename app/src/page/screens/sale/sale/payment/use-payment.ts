@@ -126,14 +126,17 @@ export const usePayment = (sale: Sale) => {
     take(decision)
   }
 
+  /** Asked whether a name is a reference, they don't answer: most likely it is a product, typed by heart. */
+  const leavesDoubted = (): boolean => {
+    const isAsked = draft.doubted !== '' && draft.doubted === draft.referenceText.trim()
+    if (isAsked) leaveOut('referenceText')
+    return isAsked
+  }
+
   const payBy = (method: PaymentMethod) => {
     if (busy || (free && method !== 'cash')) return
     if (!paying) sale.startPaying(newPaymentDraft(method))
-    // Asked whether a name is a reference, they begin to pay anew: most likely it is a product, typed by heart.
-    else if (draft.doubted !== '' && draft.doubted === draft.referenceText.trim()) {
-      sale.missed.inVain(draft.doubted)
-      edit({ method, referenceText: '' })
-    }
+    else if (leavesDoubted()) edit({ method })
     // After a prescription, or while the accounts are read, people press it again to pay by credit at all.
     else if (method === 'credit' && method === draft.method && accounts.unnamed) say(t('credit.pickFirst'))
     else if (method !== draft.method) edit({ method })
@@ -149,6 +152,7 @@ export const usePayment = (sale: Sale) => {
 
   const back = () => {
     if (!paying || busy) return
+    leavesDoubted()
     if (draft.split) edit(newPaymentDraft(draft.method))
     else if (needs.dispensing) {
       changePaying(() => ({ phase: 'rx', error: null }))
