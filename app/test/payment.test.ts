@@ -264,6 +264,7 @@ test.each([
   ['F1', '50'],
   ['F2', '7781'],
   ['Escape', 'F1'],
+  ['cetir', 'F1'],
 ])('a product that was typed as a MoMo Reference is missing, whoever goes on with %s', async (key, typed) => {
   await scan(page, strip)
   await press(page, 'F2', 'zinc', 'Enter', key, typed, 'Enter')

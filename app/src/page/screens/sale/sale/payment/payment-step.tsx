@@ -32,12 +32,12 @@ export const PaymentStep = ({ sale, inline, box }: StepProps) => {
   }
   usePaymentKeys(payment, { box, toBuyer })
 
-  // What was typed there before stays for an Enter, or is typed anew: 20 behind an 8 would be 820 handed over.
+  // An amount that was typed there before stays for an Enter, or is typed anew: 20 behind an 8 would be 820 handed over.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each way to pay, and each part, begins in its first box
   useLayoutEffect(() => {
     if (!active) return
     box.current?.focus()
-    box.current?.select()
+    if (box.current?.inputMode === 'decimal') box.current.select()
   }, [box, active, method, split, parts.length])
 
   const wrongAmount = error !== null && /^(tooMuch|unreadable)$/.test(payment.preview.kind)

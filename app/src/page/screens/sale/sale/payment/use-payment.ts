@@ -100,6 +100,8 @@ export const usePayment = (sale: Sale) => {
     })
 
   const take = (decision: PaymentDecision) => {
+    // They have kept the name that was asked about, or typed the ID in its place.
+    if (decision.kind !== 'problem' && draft.method === 'momo' && draft.referenceText) sale.missed.isNone(draft.doubted)
     if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
     else if (decision.kind === 'approveCredit') {
@@ -109,7 +111,10 @@ export const usePayment = (sale: Sale) => {
     } else {
       const { problem } = decision
       if (problem === 'scanned') leaveOut(draft.method === 'cash' ? 'cashText' : 'momoAmountText')
-      if (problem === 'notReference') edit({ doubted: draft.referenceText.trim() })
+      if (problem === 'notReference') {
+        edit({ doubted: draft.referenceText.trim() })
+        sale.missed.inVain(draft.referenceText.trim()) // until they have answered, it may be a product
+      }
       if (problem === 'notTaken') edit({ leftOut: notTaken(draft) })
       say(problemText(problem, draft, preview.due))
     }
@@ -126,17 +131,12 @@ export const usePayment = (sale: Sale) => {
     take(decision)
   }
 
-  /** Asked whether a name is a reference, they don't answer: most likely it is a product, typed by heart. */
-  const leavesDoubted = (): boolean => {
-    const isAsked = draft.doubted !== '' && draft.doubted === draft.referenceText.trim()
-    if (isAsked) leaveOut('referenceText')
-    return isAsked
-  }
-
   const payBy = (method: PaymentMethod) => {
     if (busy || (free && method !== 'cash')) return
     if (!paying) sale.startPaying(newPaymentDraft(method))
-    else if (leavesDoubted()) edit({ method })
+    // Asked whether that is a reference, they begin to pay anew: it is none.
+    else if (draft.doubted !== '' && draft.doubted === draft.referenceText.trim())
+      edit({ method, referenceText: '', doubted: '' })
     // After a prescription, or while the accounts are read, people press it again to pay by credit at all.
     else if (method === 'credit' && method === draft.method && accounts.unnamed) say(t('credit.pickFirst'))
     else if (method !== draft.method) edit({ method })
@@ -152,7 +152,6 @@ export const usePayment = (sale: Sale) => {
 
   const back = () => {
     if (!paying || busy) return
-    leavesDoubted()
     if (draft.split) edit(newPaymentDraft(draft.method))
     else if (needs.dispensing) {
       changePaying(() => ({ phase: 'rx', error: null }))
