@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
  * then: `await drawnAfter(page, 'Enter', "document.querySelector('.row')")`.
  */
 export const drawnAfter = async (page: Page, key: string, brings: string): Promise<number> => {
+  await page.keyboard.press('Shift') // the same key at once again would be a slip, and do nothing
   await page.evaluate(`{
     window.drawn = new Promise(resolve => {
       addEventListener('keydown', ({ timeStamp }) => {
