@@ -43,7 +43,7 @@ type Note = 'canSell' | 'canNotSell' | 'toldOfRoom' | 'logIsDamaged'
 type Mending = Pick<OpenMessage, 'file' | 'secrets' | 'chainMarkFile'>
 
 const PAGE = 4096
-/** So many that the last sale is among them. */
+/** Hardly ever are there as many since the last sale. */
 const NEWEST_ENTRIES = 1000
 
 const noteOf = (file: string) => file + DAMAGE_NOTE
