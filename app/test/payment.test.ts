@@ -232,7 +232,8 @@ test('all that was scanned into a payment is told by name, and not what has come
   await scan(page, amoxicillin.barcodes[0]!.gtin)
   await scan(page, strip)
   await hears('That was a barcode, not an amount.')
-  await press(page, '200', 'Enter')
+  // By heart, people begin to pay anew, and have read nothing before the Enter.
+  await press(page, 'F1', '200', 'Enter')
   await hears(
     'Not added to the basket: Amoxicillin 500mg, one more Paracetamol 500mg. Go back, or complete this Sale as it is.',
   )

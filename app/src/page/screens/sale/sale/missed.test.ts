@@ -31,9 +31,11 @@ test.each([
   expect(missed.said()).toBe(`Not added to the basket: ${left}.`)
 })
 
-test('one more of its line is what was missing; all is told once, and not to the customer who comes later', () => {
+test('one more of its line is what was missing; all is told until it is seen, and not to the customer who comes later', () => {
   missed.basketChanged([line('aspirin')], [line('aspirin'), line('zinc')])
-  expect([missed.tell(), missed.tell()]).toEqual([expect.stringMatching(/basket: “4.* “parcetmol”. Go back/), null])
+  const told = missed.tell(null)
+  expect(told).toMatch(/basket: “4.* “parcetmol”. Go back/)
+  expect([missed.tell(null), missed.tell(told)]).toEqual([told, null])
   vi.advanceTimersByTime(1)
   missed.basketChanged([], [line('aspirin')], pack('scan'))
   expect(missed.said()).toBeNull()

@@ -29,7 +29,7 @@ const NEXT_CUSTOMER_MS = 10_000
 export const openMissed = (onChange: () => void) => {
   let missed: readonly Asked[] = []
   let basket: Basket = []
-  /** At the payment. Another list is told anew: who scans one of two again may have forgotten the other. */
+  /** What the payment has said last. */
   let told = missed
 
   const strike = (isThere: (one: Asked) => boolean) => {
@@ -90,11 +90,12 @@ export const openMissed = (onChange: () => void) => {
     isNone: (text: string) => strike(one => one.text === text),
     /** They have read what is missing, and go on without it. */
     dismissed: () => strike(() => true),
-    /** Before a sale is recorded: what must be said first, once. */
-    tell: (): string | null => {
-      const missing = told === missed ? null : said()
+    /** Before a sale is recorded: what must be said first. Whoever still has it `inSight` has read it, and goes on. */
+    tell: (inSight: string | null): string | null => {
       told = missed
-      return missing && t('pay.missed', { said: missing })
+      const missing = said()
+      const text = missing && t('pay.missed', { said: missing })
+      return text === inSight ? null : text
     },
   }
 }

@@ -128,7 +128,7 @@ export const useSale = (
     if (now.stage.kind !== 'paying' || now.stage.completing || now.basket.length === 0) return
     // In the foot of the basket a line can come in while people pay.
     if (!rxReady(now.rx, needsOf(now.basket))) return openPayment(now.stage.draft)
-    const error = kept.missed.tell()
+    const error = kept.missed.tell(now.stage.error)
     changePaying(() => ({ completing: error === null, error }))
     if (error === null) void keyHold.whileAsking(() => record(payments))
   }

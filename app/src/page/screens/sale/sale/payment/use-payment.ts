@@ -83,7 +83,7 @@ export const usePayment = (sale: Sale) => {
     if (draft.method === 'credit' && !given.account && !accounts.landed) return
     // If the sale is refused, the next try charges the same account, also when another one comes first by then.
     const charged = draft.method === 'credit' ? (given.account ?? account) : null
-    if (charged) edit({ accountId: charged.creditAccountId })
+    if (charged) changePaying(now => ({ draft: { ...now.draft, accountId: charged.creditAccountId } }))
     const decision = decidePayment(draft, { total, account, notesPayers, ...given })
     if (draft.method === 'momo' && isBarcode(draft.referenceText)) unlessProduct(draft.referenceText, decision)
     else take(decision)
@@ -105,7 +105,7 @@ export const usePayment = (sale: Sale) => {
     if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
     else if (decision.kind === 'approveCredit') {
-      const missing = sale.missed.tell() // before the manager comes
+      const missing = sale.missed.tell(paying?.error ?? null) // before the manager comes
       if (missing === null) askOverLimit(decision)
       else say(missing)
     } else {
