@@ -43,7 +43,7 @@ type Note = 'canSell' | 'canNotSell' | 'toldOfRoom' | 'logIsDamaged'
 type Mending = Pick<OpenMessage, 'file' | 'secrets' | 'chainMarkFile'>
 
 const PAGE = 4096
-/** Hardly ever are there as many since the last sale. */
+/** Since the last sale there are hardly ever as many. */
 const NEWEST_ENTRIES = 1000
 
 const noteOf = (file: string) => file + DAMAGE_NOTE

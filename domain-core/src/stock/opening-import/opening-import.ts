@@ -34,6 +34,9 @@ interface ImportRow extends CountingRow {
   addAnother: boolean
 }
 
+/** The rows of one product. */
+type ImportGroup = readonly ImportRow[]
+
 interface Importing {
   file: string
   by: string | undefined
@@ -121,13 +124,12 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
     return { ...said, productId: idMadeOf(hasher, `imported-product|${JSON.stringify(said)}`) }
   }
 
-  /** Imports the rows of one product. */
   const groupIn = async (
     trx: Transaction,
     add: Add,
     actor: Actor,
     file: string,
-    group: readonly ImportRow[],
+    group: ImportGroup,
   ): Promise<ImportOutcome[]> => {
     const known = group[0]!.productId
     const stocked = known === null ? null : await stockItemFor(trx, scope, known)
@@ -156,7 +158,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
   }
 
   /** Imports the groups in one transaction, for which everybody else waits. */
-  const writeGroups = ({ file, by }: Importing, groups: readonly ImportRow[][]): Promise<ImportOutcome[]> =>
+  const writeGroups = ({ file, by }: Importing, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> =>
     writeAs(STOCKS, async (trx, add, actor) => {
       refuseUnlessCounts(actor)
       if (by !== undefined && actor.staff.staffMemberId !== by) refuse('notSignedIn', 'Somebody else is signed in.')
@@ -168,7 +170,7 @@ export const openOpeningImport = (deps: OpeningImportDeps) => {
   /**
    * If one product is refused, the whole transaction is taken back. Then each product is imported in a transaction of its own.
    */
-  const importAll = async (importing: Importing, groups: readonly ImportRow[][]): Promise<ImportOutcome[]> => {
+  const importAll = async (importing: Importing, groups: readonly ImportGroup[]): Promise<ImportOutcome[]> => {
     try {
       return await writeGroups(importing, groups)
     } catch (error) {

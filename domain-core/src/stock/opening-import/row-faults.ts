@@ -7,7 +7,7 @@ import { lacksPackSizes } from './row-packs.ts'
 
 /**
  * - "packClash": it gives another size than the first row of its pack. Only new products take their packs from the rows.
- * - "unsized": the rows of a new product count it in several packs, and don't say what these hold.
+ * - "unsized": the rows of a new product leave open what its packs hold.
  * - "needsPrice": the product isn't sold here yet, and none of its rows gives a price.
  * - "otherPrice": the product isn't sold here yet, and the price isn't that of the first row of its pack, which counts.
  *

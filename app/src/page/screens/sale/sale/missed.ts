@@ -86,8 +86,7 @@ export const openMissed = (onChange: () => void) => {
       })
       if (before.length > 0 && now.length === 0) strike(() => true)
     },
-    /** It was no product. */
-    isNone: (text: string) => strike(one => one.text === text),
+    wasNoProduct: (text: string) => strike(one => one.text === text),
     /** They have read what is missing, and go on without it. */
     dismissed: () => strike(() => true),
     /** Before a sale is recorded: what must be said first. Whoever still has it `inSight` has read it, and goes on. */

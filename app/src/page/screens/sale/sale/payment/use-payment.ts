@@ -101,7 +101,8 @@ export const usePayment = (sale: Sale) => {
 
   const take = (decision: PaymentDecision) => {
     // They have kept the name that was asked about, or typed the ID in its place.
-    if (decision.kind !== 'problem' && draft.method === 'momo' && draft.referenceText) sale.missed.isNone(draft.doubted)
+    if (decision.kind !== 'problem' && draft.method === 'momo' && draft.referenceText)
+      sale.missed.wasNoProduct(draft.doubted)
     if (decision.kind === 'complete') sale.complete(decision.payments)
     else if (decision.kind === 'part') edit(decision.draft)
     else if (decision.kind === 'approveCredit') {
