@@ -57,7 +57,7 @@ export const AdjustBalance = ({ account, session, onAdjusted, onRefused, onCance
         { label: t('adjust.summaryAmount'), value: <SignedMoney>{amount}</SignedMoney>, lead: true },
         {
           label: t(owed < 0 ? 'creditScreen.inFavour' : 'creditScreen.balance'),
-          value: formatLocalMoney(Math.abs(owed)),
+          value: <LocalMoney>{Math.abs(owed)}</LocalMoney>,
         },
         { label: t('adjust.summaryAfter'), value: <LocalMoney>{Math.max(0, owed + amount)}</LocalMoney> },
       ]}
