@@ -149,7 +149,7 @@ const RenameGroup = ({ group, groups, onGone, onClose }: RenameGroupProps) => {
       <button type="button" className="button" disabled={form.busy} onClick={onClose}>
         {t('groups.cancel')}
       </button>
-      {form.problem && <ErrorLine>{form.problem}</ErrorLine>}
+      <ErrorLine>{form.problem}</ErrorLine>
     </form>
   )
 }
