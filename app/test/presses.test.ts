@@ -18,6 +18,7 @@ let userData: string
 let screen: Screen | undefined
 let program: RunningProgram | undefined
 let page: Page
+let owner: string
 
 beforeAll(async () => {
   if (!canHaveScreen()) return
@@ -31,7 +32,7 @@ beforeAll(async () => {
   const [soap] = await stockShelves(pc, ['Soap'])
   const { creditAccountId } = await pc.core.execute({ type: 'addCreditAccount', name: 'Asante family' })
   await pc.core.execute({ type: 'addPatient', name: 'Yaa Asantewaa', phone: '0244123456' })
-  const owner = (await pc.core.query({ type: 'session' }))?.staffMemberId ?? ''
+  owner = (await pc.core.query({ type: 'session' }))?.staffMemberId ?? ''
   await pc.core.execute({ type: 'setPharmacistRegistration', staffMemberId: owner, number: 'PC 2417' })
   for (let group = 1; group <= 15; group++) {
     await pc.core.execute({ type: 'addProductGroup', name: `Goods of shelf ${group}` })
@@ -44,6 +45,15 @@ afterAll(async () => {
   await screen?.stop()
   if (userData) await rm(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
+
+/** At the sale, with an empty basket. If a press has signed the Owner out, the tests after it don't fail for that. */
+const beginAnew = async () => {
+  const { core } = pageCore(page)
+  if (!(await core.query({ type: 'session' })))
+    await core.execute({ type: 'signIn', staffMemberId: owner, pin: '4071' })
+  await page.reload()
+  await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+}
 
 /** What the pharmacy has on record, and who is at the counter. */
 const standing = async () => {
@@ -98,8 +108,7 @@ test.skipIf(!canHaveScreen()).each(OPENS)(
   'after %j, %s pressed twice brings up %s, and records nothing',
   async (keys, button, opened, byKey) => {
     for (const pressTwice of byKey === 'paysAtOnce' ? [doubleClick] : [doubleClick, doubleEnter]) {
-      await page.reload()
-      await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+      await beginAnew()
       await press(page, ...keys)
       await buttonNamed(button).waitFor()
       const before = await standing()
@@ -128,8 +137,7 @@ const SLIPS: [slip: string, keys: string[], keyMs: readonly number[]][] = [
 
 test.skipIf(!canHaveScreen()).each(SLIPS)('whoever %s sells nothing, and keeps the basket', async (_, keys, paces) => {
   for (const keyMs of paces) {
-    await page.reload()
-    await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+    await beginAnew()
     await press(page, 'soap', 'Enter')
     await page.getByRole('complementary', { name: 'Basket' }).getByText('1 line').waitFor()
     const before = await standing()
@@ -148,8 +156,7 @@ test.skipIf(!canHaveScreen()).each(SLIPS)('whoever %s sells nothing, and keeps t
 })
 
 test.skipIf(!canHaveScreen())('a payout whose PIN is confirmed twice is one, and begins no other', async () => {
-  await page.reload()
-  await page.getByText('Tap a tile, type or scan to start a Sale').waitFor()
+  await beginAnew()
   await press(page, 'Control+2')
   await page.getByRole('button', { name: /^Cash payouts/ }).click()
   await buttonNamed(/^Cash payout$/).focus()
