@@ -25,7 +25,7 @@ const strip = paracetamol.barcodes.find(({ packLevel }) => packLevel === 'strip'
 
 const hears = (text: string | RegExp) => page.getByRole('alert').filter({ hasText: text }).waitFor()
 const done = () => page.getByRole('dialog', { name: 'After the Sale' })
-/** What was scanned while people paid is told once. */
+/** What was scanned while people paid is told before the sale is recorded. */
 const completeWithoutScan = async () => {
   await hears(/^Not added to the basket: .+ Go back/)
   await press(page, 'Enter')
@@ -304,12 +304,20 @@ test('what is typed after too little money, or after another method, takes its p
 })
 
 test('F3 pressed again, or Enter before anybody can have read the names, charges nobody', async () => {
+  await pc.core.execute({ type: 'addCreditAccount', name: 'Abena', creditLimit: 4999 })
   await pc.core.execute({ type: 'addCreditAccount', name: 'Akosua' })
   await scan(page, strip)
   await press(page, 'F3', 'Enter')
   await untilRead(page)
   await press(page, 'F3')
   await hears('Pick an account')
+  await press(page, '1')
+  const approval = page.getByRole('heading', { name: 'Why?' })
+  await approval.waitFor()
+  await press(page, 'Escape')
+  await approval.waitFor({ state: 'hidden' })
+  // One is picked now.
+  expect(await page.getByRole('alert').filter({ hasText: 'Pick an account' }).count()).toBe(0)
   await press(page, 'akos', 'Enter')
   await done().getByText('Akosua now owes GHS 50.00').waitFor()
 })

@@ -66,8 +66,8 @@ export const usePayment = (sale: Sale) => {
   /** With no money to take there is nothing to split, owe or send. */
   const free = total === 0
 
-  const edit = (changes: Partial<PaymentDraft>) =>
-    changePaying(now => (now.completing ? {} : { draft: { ...now.draft, ...changes }, error: null }))
+  const edit = (changes: Partial<PaymentDraft>, error: string | null = null) =>
+    changePaying(now => (now.completing ? {} : { draft: { ...now.draft, ...changes }, error }))
 
   const say = (error: string) => changePaying(() => ({ error }))
 
@@ -83,7 +83,8 @@ export const usePayment = (sale: Sale) => {
     if (draft.method === 'credit' && !given.account && !accounts.landed) return
     // If the sale is refused, the next try charges the same account, also when another one comes first by then.
     const charged = draft.method === 'credit' ? (given.account ?? account) : null
-    if (charged) changePaying(now => ({ draft: { ...now.draft, accountId: charged.creditAccountId } }))
+    // What is missing stays in sight. What was said of another account would now be said of this one.
+    if (charged) edit({ accountId: charged.creditAccountId }, sale.missed.said() && paying.error)
     const decision = decidePayment(draft, { total, account, notesPayers, ...given })
     if (draft.method === 'momo' && isBarcode(draft.referenceText)) unlessProduct(draft.referenceText, decision)
     else take(decision)
