@@ -40,3 +40,13 @@ test('one more of its line is what was missing; all is told until it is seen, an
   missed.basketChanged([], [line('aspirin')], pack('scan'))
   expect(missed.said()).toBeNull()
 })
+
+test('who has read a barcode goes on, also when its name comes only then', async () => {
+  missed.dismissed()
+  missed.inVain(zinc)
+  const told = missed.tell(null)
+  expect(told).toContain(zinc)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(missed.said()).toContain('Zinc')
+  expect(missed.tell(told)).toBeNull()
+})

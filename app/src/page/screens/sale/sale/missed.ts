@@ -29,8 +29,8 @@ const NEXT_CUSTOMER_MS = 10_000
 export const openMissed = (onChange: () => void) => {
   let missed: readonly Asked[] = []
   let basket: Basket = []
-  /** What the payment has said last. */
-  let told = missed
+  /** What the payment has said last, and what was missing then. */
+  let told = { text: '', of: missed }
 
   const strike = (isThere: (one: Asked) => boolean) => {
     if (!missed.some(isThere)) return
@@ -82,7 +82,7 @@ export const openMissed = (onChange: () => void) => {
         if (found && at > found.at) return false
         if (product || !found) return more.some(({ productId }) => productId === product?.productId)
         // What couldn't be found by itself was found so. But who scans on without a look means another product.
-        return text === found.gtin || found.entered !== 'scan' || (!isBarcode(text) && (told === missed || !unread))
+        return text === found.gtin || found.entered !== 'scan' || (!isBarcode(text) && (told.of === missed || !unread))
       })
       if (before.length > 0 && now.length === 0) strike(() => true)
     },
@@ -91,10 +91,11 @@ export const openMissed = (onChange: () => void) => {
     dismissed: () => strike(() => true),
     /** Before a sale is recorded: what must be said first. Whoever still has it `inSight` has read it, and goes on. */
     tell: (inSight: string | null): string | null => {
-      told = missed
       const missing = said()
-      const text = missing && t('pay.missed', { said: missing })
-      return text === inSight ? null : text
+      // A barcode may have got its name since then.
+      if (missing === null || (told.of === missed && told.text === inSight)) return null
+      told = { text: t('pay.missed', { said: missing }), of: missed }
+      return told.text
     },
   }
 }
