@@ -28,6 +28,7 @@ const done = () => page.getByRole('dialog', { name: 'After the Sale' })
 /** What was scanned while people paid is told before the sale is recorded. */
 const completeWithoutScan = async () => {
   await hears(/^Not added to the basket: .+ Go back/)
+  await untilRead(page)
   await press(page, 'Enter')
 }
 /** Checks the payment alone: the tiles behind it may cut a long word short. */
@@ -151,12 +152,14 @@ test('a customer is added and buys on credit; over the limit a manager is asked;
   await expectUsableHere()
   await press(page, '1')
   await hears(/^Not added to the basket: “\d+”. Go back/)
+  await untilRead(page)
   await press(page, '1', '1', 'Enter', 'Enter')
   await page.getByRole('heading', { name: /’s PIN$/ }).waitFor()
   await scan(page, strip)
   await hears('That was a barcode. Type what this box asks for.')
   await press(page, '4071', 'Enter')
   await hears(/Paracetamol 500mg. Go back/)
+  await untilRead(page)
   await press(page, '1', '1', 'Enter', 'Enter', '4071', 'Enter')
   await done().getByText('Adom Transport now owes GHS 50.00').waitFor()
 
@@ -241,9 +244,9 @@ test('all that was scanned into a payment is told by name, and not what has come
   await press(page, 'Escape')
   await page.getByRole('button', { name: /^One more strip/ }).click()
   await hears(/^Not added to the basket: Amoxicillin 500mg.$/)
-  await press(page, 'F1', 'Enter')
-  await hears('Not added to the basket: Amoxicillin 500mg. Go back, or complete this Sale as it is.')
-  await press(page, 'Enter')
+  await press(page, 'F1')
+  await press(page, 'F1', 'Enter') // by heart, too
+  await completeWithoutScan()
   await done().getByText('Total GHS 100.00').waitFor()
 })
 

@@ -287,6 +287,7 @@ test('a scanner may be as slow as a person, or end with Tab', async () => {
   expect(await sales()).toEqual([])
   await scan(page, '4006381333931', ['Enter'], 150) // a person's, which looks like a barcode
   await page.getByRole('alert').filter({ hasText: 'Go back, or complete this Sale as it is.' }).waitFor()
+  await untilRead(page)
   await press(page, 'Enter')
   await page.getByText('MoMo Reference 4006381333931').waitFor()
 })

@@ -283,6 +283,7 @@ test('a price is changed by keyboard, with the PIN of who may approve it', async
   await expectUsableInEveryWindow(page)
   await press(page, 'Enter', 'Enter')
   await page.getByRole('alert').filter({ hasText: 'Go back, or complete this Sale as it is.' }).waitFor()
+  await untilRead(page)
   await press(page, 'Enter')
   await page.getByText('Type or scan to start the next Sale').waitFor()
   expect((await sales())[0]).toMatchObject({ total: 250 + 630 })

@@ -15,6 +15,8 @@ beforeEach(async () => {
     result: JSON.stringify(asked).includes(zinc) ? { product } : null,
   })
   vi.stubGlobal('corvessaWriter', { call })
+  vi.stubGlobal('window', {}) // no key is being handled
+  vi.stubGlobal('KeyboardEvent', class {})
   missed = openMissed(() => {})
   for (const text of [zinc, unlisted, '6031000000016', 'soap 2']) missed.inVain(text)
   missed.inVain('parcetmol', true)
@@ -35,8 +37,9 @@ test('one more of its line is what was missing; all is told until it is seen, an
   missed.basketChanged([line('aspirin')], [line('aspirin'), line('zinc')])
   const told = missed.tell(null)
   expect(told).toMatch(/basket: “4.* “parcetmol”. Go back/)
-  expect([missed.tell(null), missed.tell(told)]).toEqual([told, null])
-  vi.advanceTimersByTime(1)
+  expect([missed.tell(null), missed.tell(told)]).toEqual([told, told]) // nobody reads it sooner
+  vi.advanceTimersByTime(401)
+  expect(missed.tell(told)).toBeNull()
   missed.basketChanged([], [line('aspirin')], pack('scan'))
   expect(missed.said()).toBeNull()
 })
@@ -46,7 +49,7 @@ test('who has read a barcode goes on, also when its name comes only then', async
   missed.inVain(zinc)
   const told = missed.tell(null)
   expect(told).toContain(zinc)
-  await vi.advanceTimersByTimeAsync(1)
+  await vi.advanceTimersByTimeAsync(401)
   expect(missed.said()).toContain('Zinc')
   expect(missed.tell(told)).toBeNull()
 })

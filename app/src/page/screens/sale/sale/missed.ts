@@ -8,7 +8,7 @@ import { t } from '../../../../shared/texts/index.ts'
 import { writerClient } from '../../../kit/clients/writer-client.ts'
 import { isBarcode } from '../../../kit/formats/barcode.ts'
 import { nameAndStrength } from '../../../kit/formats/labels.ts'
-import { pressNow } from '../../../kit/keys/presses.ts'
+import { pressNow, READ_MS } from '../../../kit/keys/presses.ts'
 import { type Basket, grownLines, type PickedPack, type Product } from './basket/basket.ts'
 
 interface Asked {
@@ -29,8 +29,8 @@ const NEXT_CUSTOMER_MS = 10_000
 export const openMissed = (onChange: () => void) => {
   let missed: readonly Asked[] = []
   let basket: Basket = []
-  /** What the payment has said last, and what was missing then. */
-  let told = { text: '', of: missed }
+  /** What the payment has said last, what was missing then, and when. */
+  let told = { text: '', of: missed, at: 0 }
 
   const strike = (isThere: (one: Asked) => boolean) => {
     if (!missed.some(isThere)) return
@@ -89,12 +89,17 @@ export const openMissed = (onChange: () => void) => {
     wasNoProduct: (text: string) => strike(one => one.text === text),
     /** They have read what is missing, and go on without it. */
     dismissed: () => strike(() => true),
-    /** Before a sale is recorded: what must be said first. Whoever still has it `inSight` has read it, and goes on. */
+    /**
+     * Before a sale is recorded: what must be said first. Whoever still has it `inSight` has read it, and goes on, unless it came
+     * up just now: then they confirm by heart.
+     */
     tell: (inSight: string | null): string | null => {
       const missing = said()
+      if (missing === null) return null
       // A barcode may have got its name since then.
-      if (missing === null || (told.of === missed && told.text === inSight)) return null
-      told = { text: t('pay.missed', { said: missing }), of: missed }
+      const stands = told.of === missed && told.text === inSight
+      if (stands && pressNow('click').at > told.at + READ_MS) return null
+      if (!stands) told = { text: t('pay.missed', { said: missing }), of: missed, at: performance.now() }
       return told.text
     },
   }
