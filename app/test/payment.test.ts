@@ -250,6 +250,15 @@ test('all that was scanned into a payment is told by name, and not what has come
   await done().getByText('Total GHS 100.00').waitFor()
 })
 
+test('a note that was tapped is handed over, also when people are told first what is missing', async () => {
+  await scan(page, strip)
+  await press(page, 'F1')
+  await scan(page, amoxicillin.barcodes[0]!.gtin)
+  await page.getByRole('button', { name: /100.00/ }).click()
+  await completeWithoutScan()
+  await done().getByText('handed GHS 100.00').waitFor()
+})
+
 test('money typed before the payment is no count, and the next product’s count is no part of a MoMo Reference', async () => {
   await scan(page, strip)
   await press(page, '100', 'F1', 'Escape')

@@ -3,7 +3,7 @@ import type { PaymentMethod } from '@corvessa/domain-core/rules'
 import { useState } from 'react'
 import { t } from '../../../../../shared/texts/index.ts'
 import { isBarcode } from '../../../../kit/formats/barcode.ts'
-import { formatLocalMoney } from '../../../../kit/formats/money.ts'
+import { formatLocalMoney, typedMoney } from '../../../../kit/formats/money.ts'
 import { isScannedProduct } from '../../../../kit/inputs/momo-reference.ts'
 import { rxReady } from '../prescription/prescription-draft.ts'
 import type { Sale } from '../sale-state.ts'
@@ -124,12 +124,17 @@ export const usePayment = (sale: Sale) => {
 
   /** In the foot of the basket a note can be taken before the payment has begun, and that pays. */
   const payByNote = (amount: number) => {
-    if (paying) return submit({ amount })
+    // It was handed over, also if something has to be said before the sale is recorded.
+    const handedOver = { cashText: typedMoney(amount) }
+    if (paying) {
+      edit(handedOver, paying.error)
+      return submit({ amount })
+    }
     if (!rxReady(sale.rx, needs)) return sale.startPaying()
     const decision = decidePayment(draft, { total, amount, account: null })
     if (decision.kind === 'part') sale.startPaying(decision.draft)
     if (decision.kind !== 'complete') return
-    sale.startPaying()
+    sale.startPaying({ ...draft, ...handedOver })
     take(decision)
   }
 
