@@ -463,6 +463,21 @@ test('in the foot of the basket a note that is tapped pays at once', async () =>
   await press(page, 'Escape')
 })
 
+test('in the foot of the basket nothing is called missing that has come into it since', async () => {
+  await payInTheFoot()
+  await scan(page, strip)
+  await press(page, 'F1')
+  await scan(page, strip)
+  await page.getByRole('button', { name: /200.00/ }).click()
+  const told = page.getByRole('alert').filter({ hasText: 'one more Paracetamol 500mg. Go back' })
+  await told.waitFor()
+  await page.getByRole('button', { name: 'Paracetamol 500mg, add one strip' }).click()
+  await told.waitFor({ state: 'detached' })
+  await press(page, 'Enter')
+  await done().getByText('handed GHS 200.00').waitFor()
+  expect(await lastSale()).toMatchObject({ total: 10_000 })
+})
+
 test('whoever goes back to the basket’s lines from its foot types no cash, and what was paid already stays', async () => {
   await payInTheFoot()
   const basket = page.getByRole('complementary', { name: 'Basket' })
