@@ -135,20 +135,23 @@ const SLIPS: [slip: string, keys: string[], keyMs: readonly number[]][] = [
   ['types a patient’s name into a MoMo payment', ['F2', 'wait', 'yaa', 'Return', 'Return'], [100, 450]],
 ]
 
+/** In the words of `xdotool`. One call has them all: a busy machine makes pauses between two calls that no person makes. */
+const pressedAt = (key: string, keyMs: number): string[] => {
+  if (key === 'wait') return ['sleep', '0.5']
+  const pause = String(keyMs / 1000)
+  return /^(\w+\+\w|[A-Z]\w*)$/.test(key)
+    ? ['sleep', pause, 'key', key]
+    : ['type', '--args', '1', '--delay', String(keyMs), key]
+}
+
 test.skipIf(!canHaveScreen()).each(SLIPS)('whoever %s sells nothing, and keeps the basket', async (_, keys, paces) => {
   for (const keyMs of paces) {
     await beginAnew()
     await press(page, 'soap', 'Enter')
     await page.getByRole('complementary', { name: 'Basket' }).getByText('1 line').waitFor()
     const before = await standing()
-    for (const key of keys) {
-      if (key === 'Switch staff') await buttonNamed(key).click()
-      else if (key === 'wait') await page.waitForTimeout(500)
-      else if (/^(\w+\+\w|[A-Z]\w*)$/.test(key)) {
-        await page.waitForTimeout(keyMs)
-        screen?.do('key', key)
-      } else screen?.do('type', '--delay', String(keyMs), key)
-    }
+    if (keys.includes('Switch staff')) await buttonNamed('Switch staff').click()
+    screen?.do(...keys.filter(key => key !== 'Switch staff').flatMap(key => pressedAt(key, keyMs)))
     await page.waitForTimeout(300)
     expect(await standing(), `${keyMs} ms a key`).toEqual(before)
     await page.getByRole('complementary', { name: 'Basket', includeHidden: true }).getByText('1 line').waitFor()
