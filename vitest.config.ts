@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os'
 import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { closingLine } from './scripts/closing-line.ts'
@@ -24,7 +23,6 @@ export default defineConfig({
     include: ['*/src/**/*.test.{ts,tsx}', '*/test/*.test.ts', 'scripts/*.test.ts'],
     globalSetup: 'scripts/build-page.ts',
     sequence: { sequencer: LongestFirst },
-    maxWorkers: Math.ceil(1.5 * availableParallelism()), // a test that starts a program mostly waits for it
     testTimeout: 300_000, // tests wait for what they expect; a loaded machine takes its time
     hookTimeout: 300_000,
     expect: { poll: { timeout: 120_000 } },
