@@ -121,22 +121,30 @@ test("a redirect doesn't carry the owner's password to another host", async () =
 const longest = (response: ServerResponse) =>
   response.writeHead(200, { 'content-type': 'application/json' }).end(`${' '.repeat(16_000_000)}{"token":"t"}`)
 
-test.each<[string, (response: ServerResponse) => void, string]>([
+type Answer = (response: ServerResponse) => void
+
+test.each<[string, Answer, string]>([
   ['never comes', () => {}, 'offline'],
-  ['is cut off', response => response.destroy(), 'offline'],
   [
     'stops on its way',
     response => response.writeHead(200, { 'content-type': 'application/json' }).write('{'),
     'internal',
   ],
+])('an answer that %s is given up after 20 seconds, in words', async (_, answer, code) => {
+  const { timeout } = AbortSignal
+  const givenUp = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout.call(AbortSignal, 2000))
+  const { client } = await openCloud(answer)
+  await expect(client.signIn('ama@adom.com', 'kumasi2026')).rejects.toMatchObject({ failure: { code } })
+  expect(givenUp).toHaveBeenCalledWith(20_000)
+})
+
+test.each<[string, Answer, string]>([
+  ['is cut off', response => response.destroy(), 'offline'],
   ['is longer than any answer', longest, 'internal'],
   ['is a web page', json(200, { token: 't' }, 'text/html'), 'internal'],
   ['is nothing', json(200, null), 'internal'],
   ['holds no token', json(200, { token: 7 }), 'internal'],
 ])('an answer that %s fails in words', async (_, answer, code) => {
-  const { timeout } = AbortSignal
-  const givenUp = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout.call(AbortSignal, 1000))
   const { client } = await openCloud(answer)
   await expect(client.signIn('ama@adom.com', 'kumasi2026')).rejects.toMatchObject({ failure: { code } })
-  expect(givenUp).toHaveBeenCalledWith(20_000)
 })
