@@ -37,7 +37,11 @@ test('one more of its line is what was missing; all is told until it is seen, an
   missed.basketChanged([line('aspirin')], [line('aspirin'), line('zinc')])
   const told = missed.tell(null)
   expect(told).toMatch(/basket: “4.* “parcetmol”. Go back/)
-  expect([missed.tell(null), missed.tell(told)]).toEqual([told, told]) // nobody reads it sooner
+  // Twice by heart, and once when something else has taken its place.
+  for (const inSight of [told, told, null]) {
+    vi.advanceTimersByTime(300)
+    expect(missed.tell(inSight)).toBe(told)
+  }
   vi.advanceTimersByTime(401)
   expect(missed.tell(told)).toBeNull()
   missed.basketChanged([], [line('aspirin')], pack('scan'))

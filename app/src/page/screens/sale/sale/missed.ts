@@ -95,11 +95,10 @@ export const openMissed = (onChange: () => void) => {
      */
     tell: (inSight: string | null): string | null => {
       const missing = said()
-      if (missing === null) return null
-      // A barcode may have got its name since then.
-      const stands = told.of === missed && told.text === inSight
-      if (stands && pressNow('click').at > told.at + READ_MS) return null
-      if (!stands) told = { text: t('pay.missed', { said: missing }), of: missed, at: performance.now() }
+      // A barcode may have got its name since it was told.
+      const isRead = told.of === missed && told.text === inSight && pressNow('click').at > told.at + READ_MS
+      if (missing === null || isRead) return null
+      told = { text: t('pay.missed', { said: missing }), of: missed, at: performance.now() }
       return told.text
     },
   }
