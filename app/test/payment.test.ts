@@ -463,19 +463,32 @@ test('in the foot of the basket a note that is tapped pays at once', async () =>
   await press(page, 'Escape')
 })
 
-test('in the foot of the basket nothing is called missing that has come into it since', async () => {
+test.each([
+  [/200.00/, 'handed GHS 200.00'],
+  [/Exact/, 'Total GHS 100.00'],
+])('in the foot of the basket nothing is called missing that has come into it since (%s)', async (note, paid) => {
   await payInTheFoot()
   await scan(page, strip)
   await press(page, 'F1')
   await scan(page, strip)
-  await page.getByRole('button', { name: /200.00/ }).click()
+  await page.getByRole('button', { name: note }).click()
   const told = page.getByRole('alert').filter({ hasText: 'one more Paracetamol 500mg. Go back' })
   await told.waitFor()
   await page.getByRole('button', { name: 'Paracetamol 500mg, add one strip' }).click()
   await told.waitFor({ state: 'detached' })
   await press(page, 'Enter')
-  await done().getByText('handed GHS 200.00').waitFor()
+  await done().getByText(paid).waitFor()
   expect(await lastSale()).toMatchObject({ total: 10_000 })
+})
+
+test('a note that was tapped is handed over, also when the prescription comes first', async () => {
+  await payInTheFoot()
+  await press(page, 'amox', 'Enter')
+  await page.getByText('1 line').waitFor()
+  await page.getByRole('button', { name: /100.00/ }).click()
+  await page.getByRole('button', { name: 'No prescription' }).waitFor()
+  await press(page, 'F6', 'Enter')
+  await done().getByText('handed GHS 100.00').waitFor()
 })
 
 test('whoever goes back to the basket’s lines from its foot types no cash, and what was paid already stays', async () => {

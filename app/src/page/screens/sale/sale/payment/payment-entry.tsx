@@ -74,7 +74,7 @@ export const CashEntry = ({ payment, box }: EntryProps) => {
           type="button"
           className="button note"
           disabled={busy || due <= 0}
-          onClick={() => payByNote(due)}
+          onClick={() => payByNote(due, '')} // an empty box means whatever is due by then
         >
           <LocalMoney>{Math.max(due, 0)}</LocalMoney>
           {t('cash.exact')}

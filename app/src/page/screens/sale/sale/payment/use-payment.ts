@@ -122,19 +122,21 @@ export const usePayment = (sale: Sale) => {
     }
   }
 
-  /** In the foot of the basket a note can be taken before the payment has begun, and that pays. */
-  const payByNote = (amount: number) => {
-    // It was handed over, also if something has to be said before the sale is recorded.
-    const handedOver = { cashText: typedMoney(amount) }
+  /**
+   * In the foot of the basket a note can be taken before the payment has begun, and that pays. It was handed over, also if
+   * something comes before the sale is recorded: `cashText` then stands in the box.
+   */
+  const payByNote = (amount: number, cashText = typedMoney(amount)) => {
     if (paying) {
-      edit(handedOver, paying.error)
+      edit({ cashText }, paying.error)
       return submit({ amount })
     }
-    if (!rxReady(sale.rx, needs)) return sale.startPaying()
+    const begun = { ...draft, cashText }
+    if (!rxReady(sale.rx, needs)) return sale.startPaying(begun)
     const decision = decidePayment(draft, { total, amount, account: null })
     if (decision.kind === 'part') sale.startPaying(decision.draft)
     if (decision.kind !== 'complete') return
-    sale.startPaying({ ...draft, ...handedOver })
+    sale.startPaying(begun)
     take(decision)
   }
 
