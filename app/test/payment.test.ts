@@ -464,9 +464,9 @@ test('in the foot of the basket a note that is tapped pays at once', async () =>
 })
 
 test.each([
-  [/200.00/, 'handed GHS 200.00'],
-  [/Exact/, 'Total GHS 100.00'],
-])('in the foot of the basket nothing is called missing that has come into it since (%s)', async (note, paid) => {
+  [/200.00/, 'Paracetamol 500mg, add one strip', 'handed GHS 200.00'],
+  [/Exact/, 'One more strip of Paracetamol 500mg', 'Total GHS 100.00'],
+])('in the foot of the basket nothing is missing after a tap on %s and on “%s”', async (note, adds, paid) => {
   await payInTheFoot()
   await scan(page, strip)
   await press(page, 'F1')
@@ -474,7 +474,7 @@ test.each([
   await page.getByRole('button', { name: note }).click()
   const told = page.getByRole('alert').filter({ hasText: 'one more Paracetamol 500mg. Go back' })
   await told.waitFor()
-  await page.getByRole('button', { name: 'Paracetamol 500mg, add one strip' }).click()
+  await page.getByRole('button', { name: adds }).click()
   await told.waitFor({ state: 'detached' })
   await press(page, 'Enter')
   await done().getByText(paid).waitFor()

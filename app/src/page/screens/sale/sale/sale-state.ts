@@ -26,7 +26,7 @@ export interface Paying {
   kind: 'paying'
   phase: 'rx' | 'pay'
   draft: PaymentDraft
-  /** Why it didn't go on; the next thing typed clears it. */
+  /** Why it didn't go on; the next thing typed, or more in the basket, clears it. */
   error: string | null
   /** The sale is being recorded: nothing may change meanwhile. */
   completing: boolean
@@ -100,6 +100,8 @@ const openKeptSale = () => {
     state = { ...state, ...changed(state) }
     const grown = grownLines(before, state.basket)
     if (before.length === 0 && grown.length > 0) state = { ...state, saleId: newSaleId(), stage: { kind: 'selling' } }
+    // In the foot of the basket people go on paying, and what was said there was of the basket without these lines.
+    if (state.stage.kind === 'paying' && grown.length > 0) state = { ...state, stage: { ...state.stage, error: null } }
     // A pharmacist has put their PIN to what was in the basket then, and to no more.
     if (state.rx?.authorisation && basketDispensingNeeds(grown, false).dispensing)
       state = { ...state, rx: { ...state.rx, authorisation: null } }

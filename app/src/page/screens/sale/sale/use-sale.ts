@@ -77,7 +77,6 @@ export const useSale = (
     if (!item || isRecording(kept.now())) return
     if (kept.now().basket.length === 0 && !kept.start()) return change(() => ({ stage: { kind: 'selling' } }))
     change(now => ({ basket: addBasketLine(now.basket, item, pack.entered, pack.quantity) }), pack)
-    changePaying(() => ({ error: null })) // in its foot they go on paying, and what was said is of the basket before
     if (!kept.now().stock.has(item.stockItemId)) void readStock(kept, item.stockItemId, pack.product.baseUnit)
   }
 
