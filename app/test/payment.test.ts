@@ -245,7 +245,7 @@ test('all that was scanned into a payment is told by name, and not what has come
   await page.getByRole('button', { name: /^One more strip/ }).click()
   await hears(/^Not added to the basket: Amoxicillin 500mg.$/)
   await press(page, 'F1')
-  await press(page, 'F1', 'Enter') // by heart, too
+  await scan(page, '', ['Shift', 'F1', 'Enter']) // by heart, too
   await completeWithoutScan()
   await done().getByText('Total GHS 100.00').waitFor()
 })

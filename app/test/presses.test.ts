@@ -135,7 +135,7 @@ const SLIPS: [slip: string, keys: string[], keyMs: readonly number[]][] = [
   ['types a patient’s name into a MoMo payment', ['F2', 'wait', 'yaa', 'Return', 'Return'], [100, 450]],
 ]
 
-/** In the words of `xdotool`. One call has them all: a busy machine makes pauses between two calls that no person makes. */
+/** In the words of `xdotool`. */
 const pressedAt = (key: string, keyMs: number): string[] => {
   if (key === 'wait') return ['sleep', '0.5']
   const pause = String(keyMs / 1000)
@@ -151,6 +151,7 @@ test.skipIf(!canHaveScreen()).each(SLIPS)('whoever %s sells nothing, and keeps t
     await page.getByRole('complementary', { name: 'Basket' }).getByText('1 line').waitFor()
     const before = await standing()
     if (keys.includes('Switch staff')) await buttonNamed('Switch staff').click()
+    // In one call: a busy machine makes pauses between two calls that no person makes.
     screen?.do(...keys.filter(key => key !== 'Switch staff').flatMap(key => pressedAt(key, keyMs)))
     await page.waitForTimeout(300)
     expect(await standing(), `${keyMs} ms a key`).toEqual(before)
